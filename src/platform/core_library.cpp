@@ -1,0 +1,52 @@
+#include "platform/core_library.hpp"
+
+#include <dlfcn.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+namespace qor {
+namespace {
+
+constexpr const char* file_name = "qor_core.2.so";
+
+// The folder of the file that holds this code, with its last slash; empty when the file was named without one.
+std::string own_folder() {
+  Dl_info info;
+  if (!dladdr(reinterpret_cast<const void*>(&core), &info) || !info.dli_fname) return {};
+  const std::string path = info.dli_fname;
+  return path.substr(0, path.rfind('/') + 1);
+}
+
+[[noreturn]] void fail(const std::string& what) {
+  std::fprintf(stderr, "%s\n", what.c_str());
+  std::_Exit(3);
+}
+
+// The library beside this one comes first, then the system's own search.
+CoreLibrary load() {
+  const std::string folder = own_folder();
+  void* library = folder.empty() ? nullptr : dlopen((folder + file_name).c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!library) library = dlopen(file_name, RTLD_NOW | RTLD_LOCAL);
+  if (!library) {
+    const char* reason = dlerror();
+    fail(std::string("The core library ") + file_name + " was found neither in " + (folder.empty() ? "./" : folder) +
+         " nor by the system's search: " + (reason ? reason : "no reason given"));
+  }
+  CoreLibrary functions;
+#define QOR_CORE(result, name, parameters)                                        \
+  functions.name = reinterpret_cast<result(*) parameters>(dlsym(library, #name)); \
+  if (!functions.name) fail(std::string("The core library ") + file_name + " lacks " #name);
+#include "core/functions.def"
+  return functions;
+}
+
+}  // namespace
+
+const CoreLibrary& core() {
+  static const CoreLibrary library = load();
+  return library;
+}
+
+}  // namespace qor

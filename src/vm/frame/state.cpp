@@ -1,0 +1,1 @@
+extern "C" [[gnu::visibility("default")]] int dll_cpu_version() { return 5; }

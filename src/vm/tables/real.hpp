@@ -1,0 +1,132 @@
+// Real numbers of 300 bits over MPFR, for the rules of constant tables and as the oracle of the accuracy tests.
+#pragma once
+#include <mpfr.h>
+
+#include <concepts>
+#include <utility>
+
+class Real {
+ public:
+  static constexpr mpfr_prec_t precision = 300;
+
+  Real() { mpfr_init2(v, precision), mpfr_set_zero(v, 1); }
+  Real(std::integral auto x) : Real() { mpfr_set_si(v, static_cast<long>(x), MPFR_RNDN); }
+  Real(std::floating_point auto x) : Real() { mpfr_set_ld(v, x, MPFR_RNDN); }
+  explicit Real(const char* digits) : Real() { mpfr_strtofr(v, digits, nullptr, 0, MPFR_RNDN); }
+  Real(const Real& x) : Real() { mpfr_set(v, x.v, MPFR_RNDN); }
+  Real(Real&& x) noexcept : Real() { mpfr_swap(v, x.v); }
+  Real& operator=(Real x) { return mpfr_swap(v, x.v), *this; }
+  ~Real() { mpfr_clear(v); }
+
+  static Real pi() {
+    return make([](auto r) { mpfr_const_pi(r, MPFR_RNDN); });
+  }
+  static Real ln2() {
+    return make([](auto r) { mpfr_const_log2(r, MPFR_RNDN); });
+  }
+
+  // Calls f with the raw number of a new Real.
+  template <class F>
+  static Real make(F f) {
+    Real r;
+    f(r.v);
+    return r;
+  }
+
+  // The nearest float, double or long double, subnormal ones rounded once.
+  template <std::floating_point T>
+  T to() const {
+    return rounded<T>(MPFR_RNDN);
+  }
+  template <std::floating_point T>
+  T rounded(mpfr_rnd_t mode) const {
+    if constexpr (std::same_as<T, float>) return mpfr_get_flt(v, mode);
+    if constexpr (std::same_as<T, double>) return mpfr_get_d(v, mode);
+    if constexpr (std::same_as<T, long double>) return mpfr_get_ld(v, mode);
+  }
+  // The nearest number of so many bits.
+  Real bits(int count, mpfr_rnd_t mode = MPFR_RNDN) const {
+    mpfr_t cut;
+    mpfr_init2(cut, count);
+    mpfr_set(cut, v, mode);
+    Real r = make([&](auto out) { mpfr_set(out, cut, MPFR_RNDN); });
+    mpfr_clear(cut);
+    return r;
+  }
+
+  friend Real operator-(const Real& a) {
+    return make([&](auto r) { mpfr_neg(r, a.v, MPFR_RNDN); });
+  }
+#define QOR_OPERATOR(sign, function)                                \
+  friend Real operator sign(const Real& a, const Real& b) {         \
+    return make([&](auto r) { function(r, a.v, b.v, MPFR_RNDN); }); \
+  }                                                                 \
+  Real& operator sign##=(const Real& b) { return *this = *this sign b; }
+  QOR_OPERATOR(+, mpfr_add)
+  QOR_OPERATOR(-, mpfr_sub)
+  QOR_OPERATOR(*, mpfr_mul)
+  QOR_OPERATOR(/, mpfr_div)
+#undef QOR_OPERATOR
+  friend bool operator<(const Real& a, const Real& b) { return mpfr_less_p(a.v, b.v); }
+  friend bool operator>(const Real& a, const Real& b) { return b < a; }
+  friend bool operator==(const Real& a, const Real& b) { return mpfr_equal_p(a.v, b.v); }
+
+  mpfr_t v;
+};
+
+#define QOR_FUNCTION(name, function)                                 \
+  inline Real name(const Real& x) {                                  \
+    return Real::make([&](auto r) { function(r, x.v, MPFR_RNDN); }); \
+  }
+QOR_FUNCTION(abs, mpfr_abs)
+QOR_FUNCTION(sqrt, mpfr_sqrt)
+QOR_FUNCTION(cbrt, mpfr_cbrt)
+QOR_FUNCTION(exp, mpfr_exp)
+QOR_FUNCTION(exp2, mpfr_exp2)
+QOR_FUNCTION(exp10, mpfr_exp10)
+QOR_FUNCTION(expm1, mpfr_expm1)
+QOR_FUNCTION(log, mpfr_log)
+QOR_FUNCTION(log2, mpfr_log2)
+QOR_FUNCTION(log10, mpfr_log10)
+QOR_FUNCTION(log1p, mpfr_log1p)
+QOR_FUNCTION(sin, mpfr_sin)
+QOR_FUNCTION(cos, mpfr_cos)
+QOR_FUNCTION(tan, mpfr_tan)
+QOR_FUNCTION(asin, mpfr_asin)
+QOR_FUNCTION(acos, mpfr_acos)
+QOR_FUNCTION(atan, mpfr_atan)
+QOR_FUNCTION(sinh, mpfr_sinh)
+QOR_FUNCTION(cosh, mpfr_cosh)
+QOR_FUNCTION(tanh, mpfr_tanh)
+QOR_FUNCTION(asinh, mpfr_asinh)
+QOR_FUNCTION(acosh, mpfr_acosh)
+QOR_FUNCTION(atanh, mpfr_atanh)
+QOR_FUNCTION(erf, mpfr_erf)
+QOR_FUNCTION(erfc, mpfr_erfc)
+QOR_FUNCTION(tgamma, mpfr_gamma)
+QOR_FUNCTION(j0, mpfr_j0)
+QOR_FUNCTION(j1, mpfr_j1)
+QOR_FUNCTION(y0, mpfr_y0)
+QOR_FUNCTION(y1, mpfr_y1)
+#undef QOR_FUNCTION
+inline Real lgamma(const Real& x) {
+  return Real::make([&](auto r) {
+    int sign;
+    mpfr_lgamma(r, &sign, x.v, MPFR_RNDN);
+  });
+}
+inline Real floor(const Real& x) {
+  return Real::make([&](auto r) { mpfr_floor(r, x.v); });
+}
+inline Real round_even(const Real& x) {
+  return Real::make([&](auto r) { mpfr_rint(r, x.v, MPFR_RNDN); });
+}
+inline Real pow(const Real& x, const Real& y) {
+  return Real::make([&](auto r) { mpfr_pow(r, x.v, y.v, MPFR_RNDN); });
+}
+inline Real atan2(const Real& y, const Real& x) {
+  return Real::make([&](auto r) { mpfr_atan2(r, y.v, x.v, MPFR_RNDN); });
+}
+inline Real hypot(const Real& x, const Real& y) {
+  return Real::make([&](auto r) { mpfr_hypot(r, x.v, y.v, MPFR_RNDN); });
+}
