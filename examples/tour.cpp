@@ -1,3 +1,3 @@
+#include <qor/vector_math.h>
 #include <cstdio>
-extern "C" int dll_cpu_version();
 int main() { std::printf("processor branch %d\n", dll_cpu_version()); }

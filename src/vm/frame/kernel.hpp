@@ -1,0 +1,484 @@
+// The frame of all vector-math kernels. A kernel is a small struct; the frame runs it over arrays:
+//
+//   struct Inverse {
+//     using In = double;                       // element types of the arguments and of the results
+//     using Out = double;
+//     static constexpr const char* name = "vdInv";
+//     static constexpr float ulp = 0.5;        // largest error in units of the last place; the accuracy test reads it
+//     static constexpr int registers = 2;      // how many registers a step takes side by side (1 if not said)
+//
+//     // Computes every lane and returns a mask of those that `lane` must finish; or returns nothing: there are none.
+//     static auto vector(auto x, auto& r) {
+//       r = 1.0 / x;
+//       return x == 0.0;
+//     }
+//     // Finishes one element; r holds what `vector` left. Returns its status (or nothing: it can't fail).
+//     static int lane(double, double&) { return ZEM_SINGULARITY; }
+//   };
+//   QOR_UNARY(dInv, la_ha_ep, Inverse)         // defines zem_dInv_la_ha_ep and zem_dInvI_la_ha_ep
+//
+// x and r are Vec<In, N> and Vec<Out, N> for an N of the frame's choice, so `vector` is written for any N. Two
+// arguments or two results are two parameters each. A kernel without `vector` is computed element by element by `lane`.
+// Scalar arguments go to the kernel's constructor, and then `vector` and `lane` are ordinary members; a constructor
+// that takes a ModeWord first gets the thread's mode. Elements are reported by name, in ascending order, each at most
+// once.
+#pragma once
+#include <qor/vector_math.h>
+
+#include <array>
+#include <string_view>
+#include <type_traits>
+
+#include "vm/frame/lanes.hpp"
+#include "vm/frame/report.hpp"
+#include "vm/frame/state.hpp"
+
+namespace qor::vm {
+
+// The floating-point environment that a kernel computes in. All exceptions are masked; the caller's environment is put
+// back at the end, with the flags of the SSE unit raised meanwhile.
+enum class X87 : std::uint16_t { callers = 0, double_precision = 0x23F, extended_precision = 0x33F };
+enum class Sse {
+  by_mode,  // to nearest; subnormal numbers count as zero if the thread's mode says so
+  callers,  // the caller's rounding and treatment of subnormal numbers
+  plain     // to nearest, subnormal numbers as they are
+};
+struct Environment {
+  X87 x87 = X87::callers;
+  Sse sse = Sse::by_mode;
+};
+
+struct ModeWord {
+  std::uint32_t bits;
+};
+
+template <Environment environment>
+class FloatingPoint {
+ public:
+  FloatingPoint() {
+    constexpr std::uint16_t x87_masks = 0x3F;
+    asm volatile("fnstcw %0" : "=m"(x87_));
+    if constexpr (environment.x87 == X87::callers) {
+      if ((x87_ & x87_masks) != x87_masks) load_x87(x87_ | x87_masks);
+    } else {
+      constexpr auto wanted = std::uint16_t(environment.x87);
+      if ((x87_ & 0xF3F) != wanted) load_x87((x87_ & 0xF0C0) | wanted);
+    }
+    constexpr std::uint32_t sse_masks = 0x1F80, flush = 0x8040, control = 0xFFC0;
+    if constexpr (environment.sse == Sse::by_mode) mode.bits = thread_mode();
+    sse_ = _mm_getcsr();
+    std::uint32_t wanted = sse_masks | (sse_ & control);
+    if constexpr (environment.sse != Sse::callers) {
+      wanted = sse_masks | ((mode.bits & ftzdaz_field) == ZEM_FTZDAZ_ON ? flush : 0);
+    }
+    if ((sse_ & control) != wanted) {
+      _mm_setcsr((sse_ & ~control) | wanted);
+      sse_changed_ = true;
+    }
+  }
+  ~FloatingPoint() {
+    // A pending flag would stop a caller who has unmasked its exception.
+    if (x87_changed_) asm volatile("fnclex\n\tfldcw %0" : : "m"(x87_));
+    if (sse_changed_) _mm_setcsr(sse_ | (_mm_getcsr() & 0x3F));
+  }
+  FloatingPoint(const FloatingPoint&) = delete;
+
+  ModeWord mode{};
+
+ private:
+  void load_x87(std::uint16_t word) {
+    asm volatile("fnclex\n\tfldcw %0" : : "m"(word));
+    x87_changed_ = true;
+  }
+  std::uint16_t x87_;
+  std::uint32_t sse_;
+  bool x87_changed_ = false, sse_changed_ = false;
+};
+
+namespace detail {
+
+// What an idle lane of a last, partial group computes with.
+inline constexpr double idle = 0.75;
+
+// An array whose elements lie `increment` apart: One for contiguous ones.
+struct One {
+  constexpr operator std::ptrdiff_t() const { return 1; }
+};
+
+template <class T, class Increment>
+struct Array {
+  using Element = std::remove_const_t<T>;
+  T* base;
+  [[no_unique_address]] Increment increment;
+
+  T& operator[](std::int64_t i) const { return base[i * std::ptrdiff_t(increment)]; }
+  operator Array<T, std::ptrdiff_t>() const requires std::is_same_v<Increment, One> { return {base, 1}; }
+
+  // Elements i, i+1, ... in all lanes.
+  template <int N>
+  QOR_INLINE void load(std::int64_t i, Vec<Element, N>& x) const {
+    if constexpr (std::is_same_v<Element, float> || std::is_same_v<Element, double>) {
+      using Register = typename Vec<Element>::Register;
+      constexpr int per = 16 / sizeof(Element);
+      repeat<N>([&](auto k) {
+        const std::int64_t j = i + k * per;
+        if constexpr (std::is_same_v<Increment, One>) {
+          if constexpr (per == 4)
+            x.v[k] = _mm_loadu_ps(base + j);
+          else
+            x.v[k] = _mm_loadu_pd(base + j);
+        } else {
+          if constexpr (per == 4)
+            x.v[k] = Register{(*this)[j], (*this)[j + 1], (*this)[j + 2], (*this)[j + 3]};
+          else
+            x.v[k] = Register{(*this)[j], (*this)[j + 1]};
+        }
+      });
+    } else {  // complex: split into real and imaginary parts
+      using Real = typename Element::value_type;
+      repeat<N>([&](auto k) {
+        if constexpr (sizeof(Real) == 4) {
+          const std::int64_t j = i + k * 4;
+          const __m128 low = pair(j, j + 1), high = pair(j + 2, j + 3);
+          x.re.v[k] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(2, 0, 2, 0));
+          x.im.v[k] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(3, 1, 3, 1));
+        } else {
+          const std::int64_t j = i + k * 2;
+          const __m128d first = _mm_loadu_pd(parts(j)), second = _mm_loadu_pd(parts(j + 1));
+          x.re.v[k] = _mm_unpacklo_pd(first, second);
+          x.im.v[k] = _mm_unpackhi_pd(first, second);
+        }
+      });
+    }
+  }
+
+  template <int N>
+  QOR_INLINE void store(std::int64_t i, const Vec<Element, N>& x) const {
+    if constexpr (std::is_same_v<Element, float> || std::is_same_v<Element, double>) {
+      constexpr int per = 16 / sizeof(Element);
+      repeat<N>([&](auto k) {
+        const std::int64_t j = i + k * per;
+        if constexpr (std::is_same_v<Increment, One>) {
+          if constexpr (per == 4)
+            _mm_storeu_ps(base + j, x.v[k]);
+          else
+            _mm_storeu_pd(base + j, x.v[k]);
+        } else {
+          repeat<per>([&](auto l) { (*this)[j + l] = x.v[k][int(l)]; });
+        }
+      });
+    } else {
+      using Real = typename Element::value_type;
+      repeat<N>([&](auto k) {
+        if constexpr (sizeof(Real) == 4) {
+          const std::int64_t j = i + k * 4;
+          const __m128 low = _mm_unpacklo_ps(x.re.v[k], x.im.v[k]), high = _mm_unpackhi_ps(x.re.v[k], x.im.v[k]);
+          if constexpr (std::is_same_v<Increment, One>) {
+            _mm_storeu_ps(parts(j), low);
+            _mm_storeu_ps(parts(j + 2), high);
+          } else {
+            _mm_storel_pi(reinterpret_cast<__m64*>(parts(j)), low);
+            _mm_storeh_pi(reinterpret_cast<__m64*>(parts(j + 1)), low);
+            _mm_storel_pi(reinterpret_cast<__m64*>(parts(j + 2)), high);
+            _mm_storeh_pi(reinterpret_cast<__m64*>(parts(j + 3)), high);
+          }
+        } else {
+          const std::int64_t j = i + k * 2;
+          _mm_storeu_pd(parts(j), _mm_unpacklo_pd(x.re.v[k], x.im.v[k]));
+          _mm_storeu_pd(parts(j + 1), _mm_unpackhi_pd(x.re.v[k], x.im.v[k]));
+        }
+      });
+    }
+  }
+
+ private:
+  QOR_INLINE auto* parts(std::int64_t i) const {
+    using Real = typename Element::value_type;
+    return reinterpret_cast<std::conditional_t<std::is_const_v<T>, const Real, Real>*>(&(*this)[i]);
+  }
+  // Two complex floats side by side.
+  QOR_INLINE __m128 pair(std::int64_t i, std::int64_t j) const {
+    if constexpr (std::is_same_v<Increment, One>) return _mm_loadu_ps(parts(i));
+    const __m128 first = _mm_castsi128_ps(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(parts(i))));
+    return _mm_loadh_pi(first, reinterpret_cast<const __m64*>(parts(j)));
+  }
+};
+
+template <class T>
+using Strided = Array<T, std::ptrdiff_t>;
+
+template <class K>
+constexpr int registers_of = [] {
+  if constexpr (requires { K::registers; })
+    return K::registers;
+  else
+    return 1;
+}();
+template <class K>
+constexpr Environment environment_of = [] {
+  if constexpr (requires { K::environment; })
+    return K::environment;
+  else
+    return Environment{};
+}();
+
+template <class K, class... Scalars>
+K make(ModeWord mode, Scalars... scalars) {
+  if constexpr (std::is_constructible_v<K, ModeWord, Scalars...>)
+    return K(mode, scalars...);
+  else
+    return K(scalars...);
+}
+
+template <std::size_t count>
+using Indices = std::make_index_sequence<count>;
+
+// Calls f(arguments..., results...) with the elements of two arrays.
+template <class F, class X, std::size_t I, class Y, std::size_t O>
+QOR_INLINE decltype(auto) spread(F&& f, const std::array<X, I>& x, std::array<Y, O>& y) {
+  return [&]<std::size_t... i, std::size_t... o>(std::index_sequence<i...>, std::index_sequence<o...>)->decltype(auto) {
+    return f(x[i]..., y[o]...);
+  }
+  (Indices<I>{}, Indices<O>{});
+}
+
+// Whether K has `vector`, for I arguments and O results.
+template <class K, std::size_t I, std::size_t O>
+constexpr bool has_vector = requires(const K& k, Vec<typename K::In> x, Vec<typename K::Out> y) {
+  requires(I + O != 2 || requires { k.vector(x, y); });
+  requires(I != 2 || requires { k.vector(x, x, y); });
+  requires(O != 2 || requires { k.vector(x, y, y); });
+};
+
+template <class T>
+QOR_INLINE T get(const Vec<T>& x, int lane) {
+  if constexpr (requires { x.re; })
+    return {x.re.v[0][lane], x.im.v[0][lane]};
+  else
+    return x.v[0][lane];
+}
+template <class T>
+QOR_INLINE void set(Vec<T>& x, int lane, T value) {
+  if constexpr (requires { x.re; })
+    x.re.v[0][lane] = value.real(), x.im.v[0][lane] = value.imag();
+  else
+    x.v[0][lane] = value;
+}
+
+// Lets `lane` finish element i and reports it if it failed; y ends as what belongs into the caller's array.
+template <class K, std::size_t I, std::size_t O>
+void finish(const K& k, std::int64_t i, const std::array<typename K::In, I>& x, std::array<typename K::Out, O>& y,
+            const std::array<Strided<const typename K::In>, I>& a, const std::array<Strided<typename K::Out>, O>& r) {
+  using Out = typename K::Out;
+  const auto lane = [&](auto&&... all) { return k.lane(all...); };
+  if constexpr (std::is_void_v<decltype(spread(lane, x, y))>) {
+    spread(lane, x, y);
+  } else {
+    const int status = spread(lane, x, y);
+    if (status == ZEM_OK) return;
+    // A callback may look at the caller's array, and change it there.
+    for (std::size_t o = 0; o < O; ++o) r[o][i] = y[o];
+    FailedElement failed{status, i, a[0].base, sizeof(typename K::In), K::name, {x[0], x[I - 1]}, {y[0], y[O - 1]}};
+    if (handle_failure(failed)) {
+      for (std::size_t o = O; o-- > 0;) {
+        if constexpr (std::is_floating_point_v<Out>)
+          r[o][i] = Out(failed.results[o].real());
+        else
+          r[o][i] = Out(failed.results[o]);
+      }
+    }
+    for (std::size_t o = 0; o < O; ++o) y[o] = r[o][i];
+  }
+}
+
+// Elements [i, end), with all that the hot loop leaves out: flagged lanes and partial groups. The kernel comes by
+// value, so that the hot loop's own can stay in registers.
+template <class K, std::size_t I, std::size_t O>
+[[gnu::noinline]] void carefully(const K k, std::int64_t i, std::int64_t end,
+                                 const std::array<Strided<const typename K::In>, I> a,
+                                 const std::array<Strided<typename K::Out>, O> r) {
+  using In = typename K::In;
+  using Out = typename K::Out;
+  constexpr int lanes = Vec<In>::lanes;
+  for (; i < end; i += lanes) {
+    const int live = end - i < lanes ? int(end - i) : lanes;
+    std::array<Vec<In>, I> x;
+    std::array<Vec<Out>, O> y;
+    repeat<lanes>([&](auto l) {
+      for (std::size_t j = 0; j < I; ++j) set<In>(x[j], l, l < live ? a[j][i + l] : In(idle));
+    });
+    const auto vector = [&](auto&&... all) { return k.vector(all...); };
+    if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
+      spread(vector, x, y);
+    } else {
+      unsigned flagged = lane_bits(spread(vector, x, y)) & ((1u << live) - 1);
+      for (; flagged; flagged &= flagged - 1) {
+        const int l = __builtin_ctz(flagged);
+        std::array<In, I> arguments;
+        std::array<Out, O> results;
+        for (std::size_t j = 0; j < I; ++j) arguments[j] = get(x[j], l);
+        for (std::size_t j = 0; j < O; ++j) results[j] = get(y[j], l);
+        finish<K, I, O>(k, i + l, arguments, results, a, r);
+        for (std::size_t j = 0; j < O; ++j) set(y[j], l, results[j]);
+      }
+    }
+    repeat<lanes>([&](auto l) {
+      if (l < live) {
+        for (std::size_t j = 0; j < O; ++j) r[j][i + l] = get(y[j], l);
+      }
+    });
+  }
+}
+
+// All elements, inside the kernel's environment. Never inlined, so that no arithmetic moves out of it.
+template <class K, class A, std::size_t I, class R, std::size_t O, class... Scalars>
+[[gnu::noinline, gnu::flatten]] void run(ModeWord mode, std::int64_t n, const std::array<A, I> a,
+                                         const std::array<R, O> r, Scalars... scalars) {
+  using In = typename K::In;
+  using Out = typename K::Out;
+  const K k = make<K>(mode, scalars...);
+  std::array<Strided<const In>, I> any_a;
+  std::array<Strided<Out>, O> any_r;
+  for (std::size_t j = 0; j < I; ++j) any_a[j] = a[j];
+  for (std::size_t j = 0; j < O; ++j) any_r[j] = r[j];
+
+  if constexpr (has_vector<K, I, O>) {
+    constexpr int registers = registers_of<K>, lanes = registers * Vec<In>::lanes;
+    const auto vector = [&](auto&&... all) { return k.vector(all...); };
+    std::int64_t i = 0;
+    while (n - i >= lanes) {
+      bool flagged = false;
+      // No call in this loop: the constants stay in registers.
+      for (; n - i >= lanes; i += lanes) {
+        std::array<Vec<In, registers>, I> x;
+        std::array<Vec<Out, registers>, O> y;
+        repeat<I>([&](auto j) { a[j].load(i, x[j]); });
+        if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
+          spread(vector, x, y);
+        } else if (any(spread(vector, x, y))) [[unlikely]] {
+          flagged = true;
+          break;
+        }
+        repeat<O>([&](auto j) { r[j].store(i, y[j]); });
+      }
+      if (flagged) {
+        carefully<K, I, O>(k, i, i + lanes, any_a, any_r);
+        i += lanes;
+      }
+    }
+    if (i < n) carefully<K, I, O>(k, i, n, any_a, any_r);
+  } else {
+    for (std::int64_t i = 0; i < n; ++i) {
+      std::array<In, I> x;
+      std::array<Out, O> y{};
+      for (std::size_t j = 0; j < I; ++j) x[j] = a[j][i];
+      finish<K, I, O>(k, i, x, y, any_a, any_r);
+      for (std::size_t j = 0; j < O; ++j) r[j][i] = y[j];
+    }
+  }
+}
+
+// One call of K, from the setting of its environment to its end.
+template <class K, class A, std::size_t I, class R, std::size_t O, class... Scalars>
+void call(int n, const std::array<A, I>& a, const std::array<R, O>& r, Scalars... scalars) {
+  const FloatingPoint<environment_of<K>> environment;
+  run<K>(environment.mode, n, a, r, scalars...);
+}
+
+template <class T>
+constexpr Array<T, One> dense(T* base) {
+  return {base, {}};
+}
+template <class T>
+constexpr Strided<T> strided(T* base, int increment) {
+  return {base, increment};
+}
+
+// The slot through which a strided kernel of these levels enters the unit kernel when all increments are 1.
+constexpr int unit_slot(std::string_view levels) {
+  if (levels == "la" || levels == "la_ep") return 0;
+  return levels == "ep" ? 2 : 1;
+}
+template <class K>
+constexpr float accuracy_of = [] {
+  if constexpr (requires { K::ulp; })
+    return K::ulp;
+  else
+    return 0.5f;
+}();
+// A kernel with a member `always_strided` never does.
+template <class K>
+constexpr bool enters_unit_kernel = !requires {
+  K::always_strided;
+};
+
+}  // namespace detail
+}  // namespace qor::vm
+
+// Each defines the kernel zem_<function>_<levels> and its strided form zem_<function>I_<levels>; the macros that end in
+// UNIT and STRIDED define one of them, for functions whose strided form computes otherwise.
+#define QOR_BOTH(form, function, levels, K) form##_UNIT(function, levels, K) form##_STRIDED(function, levels, K)
+#define QOR_UNARY(function, levels, K) QOR_BOTH(QOR_UNARY, function, levels, K)             /* (a, r) */
+#define QOR_BINARY(function, levels, K) QOR_BOTH(QOR_BINARY, function, levels, K)           /* (a, b, r) */
+#define QOR_TWO_RESULTS(function, levels, K) QOR_BOTH(QOR_TWO_RESULTS, function, levels, K) /* (a, r1, r2) */
+#define QOR_SCALAR(function, levels, K) QOR_BOTH(QOR_SCALAR, function, levels, K)           /* (a, one number, r) */
+
+#define QOR_ENTER_UNIT(function, levels, K, all_one, arguments)                                          \
+  if constexpr (qor::vm::detail::enters_unit_kernel<K>) {                                                \
+    if (all_one) return qor_zem_kernel_##function##_ttab[qor::vm::detail::unit_slot(#levels)] arguments; \
+  }
+
+// What the accuracy test reads.
+#define QOR_ACCURACY(function, levels, K) \
+  extern "C" const float zem_##function##_##levels##_ulp = qor::vm::detail::accuracy_of<K>;
+
+#define QOR_UNARY_UNIT(function, levels, K)                                     \
+  QOR_ACCURACY(function, levels, K)                                             \
+  extern "C" void zem_##function##_##levels(int n, const K::In* a, K::Out* r) { \
+    using namespace qor::vm::detail;                                            \
+    call<K>(n, std::array{dense(a)}, std::array{dense(r)});                     \
+  }
+#define QOR_UNARY_STRIDED(function, levels, K)                                                       \
+  extern "C" void zem_##function##I_##levels(int n, const K::In* a, int inca, K::Out* r, int incr) { \
+    using namespace qor::vm::detail;                                                                 \
+    QOR_ENTER_UNIT(function, levels, K, inca == 1 && incr == 1, (n, a, r))                           \
+    call<K>(n, std::array{strided(a, inca)}, std::array{strided(r, incr)});                          \
+  }
+#define QOR_BINARY_UNIT(function, levels, K)                                                    \
+  QOR_ACCURACY(function, levels, K)                                                             \
+  extern "C" void zem_##function##_##levels(int n, const K::In* a, const K::In* b, K::Out* r) { \
+    using namespace qor::vm::detail;                                                            \
+    call<K>(n, std::array{dense(a), dense(b)}, std::array{dense(r)});                           \
+  }
+#define QOR_BINARY_STRIDED(function, levels, K)                                                                    \
+  extern "C" void zem_##function##I_##levels(int n, const K::In* a, int inca, const K::In* b, int incb, K::Out* r, \
+                                             int incr) {                                                           \
+    using namespace qor::vm::detail;                                                                               \
+    QOR_ENTER_UNIT(function, levels, K, inca == 1 && incb == 1 && incr == 1, (n, a, b, r))                         \
+    call<K>(n, std::array{strided(a, inca), strided(b, incb)}, std::array{strided(r, incr)});                      \
+  }
+#define QOR_TWO_RESULTS_UNIT(function, levels, K)                                            \
+  QOR_ACCURACY(function, levels, K)                                                          \
+  extern "C" void zem_##function##_##levels(int n, const K::In* a, K::Out* r1, K::Out* r2) { \
+    using namespace qor::vm::detail;                                                         \
+    call<K>(n, std::array{dense(a)}, std::array{dense(r1), dense(r2)});                      \
+  }
+#define QOR_TWO_RESULTS_STRIDED(function, levels, K)                                                            \
+  extern "C" void zem_##function##I_##levels(int n, const K::In* a, int inca, K::Out* r1, int inc1, K::Out* r2, \
+                                             int inc2) {                                                        \
+    using namespace qor::vm::detail;                                                                            \
+    QOR_ENTER_UNIT(function, levels, K, inca == 1 && inc1 == 1 && inc2 == 1, (n, a, r1, r2))                    \
+    call<K>(n, std::array{strided(a, inca)}, std::array{strided(r1, inc1), strided(r2, inc2)});                 \
+  }
+#define QOR_SCALAR_UNIT(function, levels, K)                                             \
+  QOR_ACCURACY(function, levels, K)                                                      \
+  extern "C" void zem_##function##_##levels(int n, const K::In* a, K::In b, K::Out* r) { \
+    using namespace qor::vm::detail;                                                     \
+    call<K>(n, std::array{dense(a)}, std::array{dense(r)}, b);                           \
+  }
+#define QOR_SCALAR_STRIDED(function, levels, K)                                                               \
+  extern "C" void zem_##function##I_##levels(int n, const K::In* a, int inca, K::In b, K::Out* r, int incr) { \
+    using namespace qor::vm::detail;                                                                          \
+    QOR_ENTER_UNIT(function, levels, K, inca == 1 && incr == 1, (n, a, b, r))                                 \
+    call<K>(n, std::array{strided(a, inca)}, std::array{strided(r, incr)}, b);                                \
+  }

@@ -1,0 +1,352 @@
+// Vectors for the formulas of the kernels. A Vec<T, N> is N registers side by side, so that a long formula keeps N
+// independent chains in flight; it is written once and reads like arithmetic:
+//
+//   auto r = x - n * ln2_high - n * ln2_low;
+//   return select(x < 0, -r, r);
+//
+// Each operator is one IEEE operation a lane. Comparisons give integer lanes, all ones where they hold; what takes a
+// mask looks at the top bit of each lane only.
+#pragma once
+#include <immintrin.h>
+
+#include <complex>
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+#include <utility>
+
+#define QOR_INLINE [[gnu::always_inline]] inline
+
+namespace qor::vm {
+
+namespace detail {
+template <class T>
+struct RegisterOf;
+template <>
+struct RegisterOf<float> {
+  using type = __m128;
+};
+template <>
+struct RegisterOf<double> {
+  using type = __m128d;
+};
+#define QOR_INTEGER_REGISTER(T)                      \
+  template <>                                        \
+  struct RegisterOf<T> {                             \
+    typedef T type __attribute__((vector_size(16))); \
+  };
+QOR_INTEGER_REGISTER(std::int32_t)
+QOR_INTEGER_REGISTER(std::uint32_t)
+QOR_INTEGER_REGISTER(std::int64_t)
+QOR_INTEGER_REGISTER(std::uint64_t)
+#undef QOR_INTEGER_REGISTER
+
+template <std::size_t size>
+struct IntegerOf;
+template <>
+struct IntegerOf<4> {
+  using type = std::int32_t;
+};
+template <>
+struct IntegerOf<8> {
+  using type = std::int64_t;
+};
+}  // namespace detail
+
+// The signed integer as wide as T.
+template <class T>
+using IntegerOf = typename detail::IntegerOf<sizeof(T)>::type;
+
+// Calls f with std::integral_constant 0 .. count-1.
+template <int count, class F>
+QOR_INLINE constexpr void repeat(F&& f) {
+  [&]<int... i>(std::integer_sequence<int, i...>) { (f(std::integral_constant<int, i>{}), ...); }
+  (std::make_integer_sequence<int, count>{});
+}
+
+template <class T, int N = 1>
+struct Vec {
+  using Element = T;
+  using Register = typename detail::RegisterOf<T>::type;
+  using Mask = Vec<IntegerOf<T>, N>;
+  static constexpr int registers = N;
+  static constexpr int lanes = N * int(16 / sizeof(T));
+
+  Register v[N];
+
+  Vec() = default;
+  // The same number in every lane.
+  QOR_INLINE Vec(T x) : Vec(broadcast(x), std::make_integer_sequence<int, N>{}) {}
+  template <class... R>
+  requires(sizeof...(R) == N && (std::is_same_v<R, Register> && ...)) QOR_INLINE explicit Vec(R... r) : v{r...} {}
+
+  // Applies f to each register of the vectors given.
+  template <class F, class... A>
+  QOR_INLINE static Vec map(F f, const A&... a) {
+    return [&]<int... i>(std::integer_sequence<int, i...>) { return Vec(Register(apply<i>(f, a...))...); }
+    (std::make_integer_sequence<int, N>{});
+  }
+
+ private:
+  QOR_INLINE static Register broadcast(T x) {
+    if constexpr (sizeof(T) == 4)
+      return Register{x, x, x, x};
+    else
+      return Register{x, x};
+  }
+  template <int... i>
+  QOR_INLINE Vec(Register r, std::integer_sequence<int, i...>) : v{(void(i), r)...} {}
+  template <int i, class F, class... A>
+  QOR_INLINE static auto apply(F f, const A&... a) {
+    return f(a.v[i]...);
+  }
+
+#define QOR_OPERATOR(sign)                                             \
+  QOR_INLINE friend Vec operator sign(Vec a, Vec b) {                  \
+    return map([](Register x, Register y) { return x sign y; }, a, b); \
+  }                                                                    \
+  QOR_INLINE Vec& operator sign##=(Vec b) { return *this = *this sign b; }
+
+ public:
+  QOR_OPERATOR(+)
+  QOR_OPERATOR(-)
+  QOR_OPERATOR(*)
+  QOR_OPERATOR(/)
+#undef QOR_OPERATOR
+#define QOR_BIT_OPERATOR(sign, ps, pd)                  \
+  QOR_INLINE friend Vec operator sign(Vec a, Vec b) {   \
+    return map(                                         \
+        [](Register x, Register y) {                    \
+          if constexpr (std::is_same_v<T, float>)       \
+            return ps(x, y);                            \
+          else if constexpr (std::is_same_v<T, double>) \
+            return pd(x, y);                            \
+          else                                          \
+            return x sign y;                            \
+        },                                              \
+        a, b);                                          \
+  }                                                     \
+  QOR_INLINE Vec& operator sign##=(Vec b) { return *this = *this sign b; }
+  QOR_BIT_OPERATOR(&, _mm_and_ps, _mm_and_pd)
+  QOR_BIT_OPERATOR(|, _mm_or_ps, _mm_or_pd)
+  QOR_BIT_OPERATOR(^, _mm_xor_ps, _mm_xor_pd)
+#undef QOR_BIT_OPERATOR
+#define QOR_COMPARISON(sign)                                                                          \
+  QOR_INLINE friend Mask operator sign(Vec a, Vec b) {                                                \
+    return Mask::map([](Register x, Register y) { return typename Mask::Register(x sign y); }, a, b); \
+  }
+  QOR_COMPARISON(<)
+  QOR_COMPARISON(<=)
+  QOR_COMPARISON(>)
+  QOR_COMPARISON(>=)
+  QOR_COMPARISON(==)
+  QOR_COMPARISON(!=)
+#undef QOR_COMPARISON
+
+  QOR_INLINE friend Vec operator-(Vec a) {
+    if constexpr (std::is_floating_point_v<T>)
+      return a ^ Vec(T(-0.0));
+    else
+      return map([](Register x) { return -x; }, a);
+  }
+  QOR_INLINE friend Vec operator~(Vec a) requires std::is_integral_v<T> {
+    return map([](Register x) { return ~x; }, a);
+  }
+  // Shifts by the same count in every lane; to the right with the sign for signed lanes.
+  QOR_INLINE friend Vec operator<<(Vec a, int count) requires std::is_integral_v<T> {
+    return map([=](Register x) { return x << count; }, a);
+  }
+  QOR_INLINE friend Vec operator>>(Vec a, int count) requires std::is_integral_v<T> {
+    return map([=](Register x) { return x >> count; }, a);
+  }
+};
+
+// Complex lanes: real and imaginary parts in vectors of their own.
+template <class T, int N>
+struct Vec<std::complex<T>, N> {
+  using Element = std::complex<T>;
+  static constexpr int registers = N;
+  static constexpr int lanes = Vec<T, N>::lanes;
+  Vec<T, N> re, im;
+};
+
+// The bits of a vector seen as lanes of another type: as<std::int32_t>(x).
+template <class U, class T, int N>
+QOR_INLINE Vec<U, N> as(Vec<T, N> a) {
+  return Vec<U, N>::map([](auto x) { return typename Vec<U, N>::Register(x); }, a);
+}
+
+// a where the mask holds, else b.
+template <class M, class T, int N>
+QOR_INLINE Vec<T, N> select(Vec<M, N> mask, Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) {
+  static_assert(sizeof(M) == sizeof(T));
+  return Vec<T, N>::map(
+      [](auto m, auto x, auto y) {
+        using Register = typename Vec<T, N>::Register;
+        if constexpr (sizeof(T) == 4)
+          return Register(_mm_blendv_ps(__m128(y), __m128(x), __m128(m)));
+        else
+          return Register(_mm_blendv_pd(__m128d(y), __m128d(x), __m128d(m)));
+      },
+      mask, a, b);
+}
+
+// Whether the mask holds in any lane.
+template <class M, int N>
+QOR_INLINE bool any(Vec<M, N> mask) {
+  auto all = mask.v[0];
+  repeat<N - 1>([&](auto i) { all = all | mask.v[i + 1]; });
+  if constexpr (sizeof(M) == 4)
+    return _mm_movemask_ps(__m128(all)) != 0;
+  else
+    return _mm_movemask_pd(__m128d(all)) != 0;
+}
+
+// One bit a lane.
+template <class M, int N>
+QOR_INLINE unsigned lane_bits(Vec<M, N> mask) {
+  unsigned bits = 0;
+  repeat<N>([&](auto i) {
+    if constexpr (sizeof(M) == 4)
+      bits |= unsigned(_mm_movemask_ps(__m128(mask.v[i]))) << 4 * i;
+    else
+      bits |= unsigned(_mm_movemask_pd(__m128d(mask.v[i]))) << 2 * i;
+  });
+  return bits;
+}
+
+template <class T, int N>
+QOR_INLINE Vec<T, N> abs(Vec<T, N> a) requires std::is_floating_point_v<T> {
+  return a & as<T>(Vec<IntegerOf<T>, N>(~(IntegerOf<T>(1) << (8 * sizeof(T) - 1))));
+}
+// The sign bit alone.
+template <class T, int N>
+QOR_INLINE Vec<T, N> sign_of(Vec<T, N> a) requires std::is_floating_point_v<T> {
+  return a & Vec<T, N>(T(-0.0));
+}
+template <class T, int N>
+QOR_INLINE Vec<T, N> copysign(Vec<T, N> a, std::type_identity_t<Vec<T, N>> sign) {
+  return abs(a) | sign_of(sign);
+}
+template <class T, int N>
+QOR_INLINE Vec<T, N> sqrt(Vec<T, N> a) {
+  return Vec<T, N>::map(
+      [](auto x) {
+        if constexpr (sizeof(T) == 4)
+          return _mm_sqrt_ps(x);
+        else
+          return _mm_sqrt_pd(x);
+      },
+      a);
+}
+
+// The processor's larger and smaller of two: b when they are equal or one is a NaN.
+template <class T, int N>
+QOR_INLINE Vec<T, N> max(Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) {
+  return Vec<T, N>::map(
+      [](auto x, auto y) {
+        if constexpr (sizeof(T) == 4)
+          return _mm_max_ps(x, y);
+        else
+          return _mm_max_pd(x, y);
+      },
+      a, b);
+}
+template <class T, int N>
+QOR_INLINE Vec<T, N> min(Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) {
+  return Vec<T, N>::map(
+      [](auto x, auto y) {
+        if constexpr (sizeof(T) == 4)
+          return _mm_min_ps(x, y);
+        else
+          return _mm_min_pd(x, y);
+      },
+      a, b);
+}
+
+// Rounds to an integral value; the control is that of the processor's rounding instruction (_MM_FROUND_...).
+template <int control, class T, int N>
+QOR_INLINE Vec<T, N> round_to_integral(Vec<T, N> a) {
+  return Vec<T, N>::map(
+      [](auto x) {
+        if constexpr (sizeof(T) == 4)
+          return _mm_round_ps(x, control);
+        else
+          return _mm_round_pd(x, control);
+      },
+      a);
+}
+
+// The processor's estimates of 1/x and 1/sqrt(x), of relative error at most 1.5 * 2^-12; they differ between makers.
+template <int N>
+QOR_INLINE Vec<float, N> reciprocal_estimate(Vec<float, N> a) {
+  return Vec<float, N>::map([](auto x) { return _mm_rcp_ps(x); }, a);
+}
+template <int N>
+QOR_INLINE Vec<float, N> rsqrt_estimate(Vec<float, N> a) {
+  return Vec<float, N>::map([](auto x) { return _mm_rsqrt_ps(x); }, a);
+}
+
+// Floats as doubles in twice as many registers, and back.
+template <int N>
+QOR_INLINE Vec<double, 2 * N> widen(Vec<float, N> a) {
+  Vec<double, 2 * N> r;
+  repeat<N>([&](auto i) {
+    r.v[2 * i] = _mm_cvtps_pd(a.v[i]);
+    r.v[2 * i + 1] = _mm_cvtps_pd(_mm_movehl_ps(a.v[i], a.v[i]));
+  });
+  return r;
+}
+template <int N>
+QOR_INLINE Vec<float, N / 2> narrow(Vec<double, N> a) {
+  Vec<float, N / 2> r;
+  repeat<N / 2>([&](auto i) { r.v[i] = _mm_movelh_ps(_mm_cvtpd_ps(a.v[2 * i]), _mm_cvtpd_ps(a.v[2 * i + 1])); });
+  return r;
+}
+
+// Nearest 32-bit integers by the current rounding, and integers as floating-point numbers.
+template <int N>
+QOR_INLINE Vec<std::int32_t, N> to_int(Vec<float, N> a) {
+  return Vec<std::int32_t, N>::map([](auto x) { return typename Vec<std::int32_t>::Register(_mm_cvtps_epi32(x)); }, a);
+}
+template <int N>
+QOR_INLINE Vec<float, N> to_float(Vec<std::int32_t, N> a) {
+  return Vec<float, N>::map([](auto x) { return _mm_cvtepi32_ps(__m128i(x)); }, a);
+}
+
+// table[index] for each lane; the index lanes are as wide as the elements.
+template <class T, class I, int N>
+QOR_INLINE Vec<T, N> gather(const T* table, Vec<I, N> index) {
+  static_assert(sizeof(I) == sizeof(T));
+  return Vec<T, N>::map(
+      [=](auto j) {
+        if constexpr (sizeof(T) == 4)
+          return typename Vec<T>::Register{table[j[0]], table[j[1]], table[j[2]], table[j[3]]};
+        else
+          return typename Vec<T>::Register{table[j[0]], table[j[1]]};
+      },
+      index);
+}
+
+// Both columns of table[index][2]: one load a row.
+template <class I, int N>
+QOR_INLINE std::pair<Vec<double, N>, Vec<double, N>> gather_pairs(const double (*table)[2], Vec<I, N> index) {
+  Vec<double, N> first, second;
+  repeat<N>([&](auto i) {
+    const __m128d row0 = _mm_loadu_pd(table[index.v[i][0]]), row1 = _mm_loadu_pd(table[index.v[i][1]]);
+    first.v[i] = _mm_unpacklo_pd(row0, row1);
+    second.v[i] = _mm_unpackhi_pd(row0, row1);
+  });
+  return {first, second};
+}
+
+// c0 + x (c1 + x (c2 + ...)), each step a product and a sum.
+template <class V, class C, class... More>
+QOR_INLINE V polynomial(V x, C c, More... more) {
+  if constexpr (sizeof...(More) == 0)
+    return V(c);
+  else
+    return polynomial(x, more...) * x + V(c);
+}
+
+}  // namespace qor::vm

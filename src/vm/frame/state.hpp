@@ -1,0 +1,26 @@
+// What the vector-math layer keeps for each thread.
+#pragma once
+#include <qor/vector_math.h>
+
+#include <cstdint>
+
+namespace qor::vm {
+
+// The fields of the mode word that have no constants of their own.
+inline constexpr std::uint32_t accuracy_field = 0xF, error_field = 0xFF00, ftzdaz_field = 0x3C0000,
+                               trap_field = 0xF000000, unnamed_field = 0x30000;
+
+struct ZemThreadState {
+  std::uint32_t mode = 0;  // 0: not read from the environment yet
+  std::int32_t status = 0;
+  ZemErrorCallBack callback = nullptr;
+  const void* input_base = nullptr;
+};
+
+// The calling thread's record. It has no destructor, so the library can be unloaded while threads live that used it.
+ZemThreadState& zem_thread_state();
+
+// The thread's mode word, read from the environment at first.
+std::uint32_t thread_mode();
+
+}  // namespace qor::vm

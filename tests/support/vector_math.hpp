@@ -1,0 +1,191 @@
+// Tables of cases for vector-math functions.
+//
+//   TEST(Exp, IsAccurate) {
+//     ACCURACY(dExp, exp(x), {-700, 709}, {-1e-3, 1e-3});       // the claim stands beside each kernel
+//     ACCURACY(dPow, pow(x, y), {0.1, 10}, {-5, 5});            // two arguments: a range each
+//   }
+//   TEST(Exp, SpecialValues) {
+//     special(dExp, {{inf, inf}, {-inf, 0.0}, {1000.0, inf, ZEM_OVERFLOW}});
+//   }
+//
+// Every check runs all three levels through the dispatch table.
+#pragma once
+#include <gtest/gtest.h>
+#include <qor/vector_math.h>
+
+#include <cmath>
+#include <complex>
+#include <cstring>
+#include <initializer_list>
+#include <limits>
+#include <string>
+#include <vector>
+
+#include "vm/tables/real.hpp"
+
+namespace test {
+
+inline constexpr double inf = std::numeric_limits<double>::infinity();
+inline constexpr double qnan = std::numeric_limits<double>::quiet_NaN();
+
+struct Range {
+  double from, to;
+};
+
+// The distance of a result from the exact value, in units of the last place of T at the exact value.
+template <class T>
+double ulps(T result, const Real& exact);
+
+// Numbers of T in the range: its ends, evenly spread ones, and where it allows ones spread over all exponents.
+template <class T>
+std::vector<T> sample(Range range, int count);
+
+// The accuracies that the kernels of a function claim, in slot order.
+struct Claims {
+  float ulp[3];
+};
+const Claims& claims(const std::string& function);
+
+inline const char* level_name(int slot) { return slot == 0 ? "LA" : slot == 1 ? "HA" : "EP"; }
+
+namespace detail {
+
+template <class T, class Kernel, class Exact>
+void accuracy(const char* name, Kernel* const* table, Exact exact, std::initializer_list<Range> ranges) {
+  for (const Range& range : ranges) {
+    const std::vector<T> a = sample<T>(range, 3000);
+    std::vector<Real> wanted;
+    for (T x : a) wanted.push_back(exact(Real(x)));
+    for (int slot = 0; slot < 3; ++slot) {
+      ASSERT_TRUE(table[slot]) << name;
+      std::vector<T> r(a.size());
+      table[slot](int(a.size()), a.data(), r.data());
+      double worst = 0;
+      T at = a[0];
+      for (std::size_t i = 0; i < a.size(); ++i) {
+        const double error = ulps(r[i], wanted[i]);
+        if (!(error <= worst)) worst = error, at = a[i];
+      }
+      EXPECT_LE(worst, claims(name).ulp[slot]) << name << " " << level_name(slot) << " at " << std::hexfloat << at;
+    }
+  }
+}
+
+template <class T, class Kernel, class Exact>
+void accuracy2(const char* name, Kernel* const* table, Exact exact, Range range_a, Range range_b) {
+  const std::vector<T> some_a = sample<T>(range_a, 60), some_b = sample<T>(range_b, 60);
+  std::vector<T> a, b;
+  std::vector<Real> wanted;
+  for (T x : some_a) {
+    for (T y : some_b) a.push_back(x), b.push_back(y), wanted.push_back(exact(Real(x), Real(y)));
+  }
+  for (int slot = 0; slot < 3; ++slot) {
+    ASSERT_TRUE(table[slot]) << name;
+    std::vector<T> r(a.size());
+    table[slot](int(a.size()), a.data(), b.data(), r.data());
+    double worst = 0;
+    std::size_t at = 0;
+    for (std::size_t i = 0; i < a.size(); ++i) {
+      const double error = ulps(r[i], wanted[i]);
+      if (!(error <= worst)) worst = error, at = i;
+    }
+    EXPECT_LE(worst, claims(name).ulp[slot])
+        << name << " " << level_name(slot) << " at " << std::hexfloat << a[at] << ", " << b[at];
+  }
+}
+
+}  // namespace detail
+
+// ACCURACY(function, formula in the Real x, ranges...)
+#define ACCURACY(function, formula, ...)                                               \
+  test::detail::accuracy<test::ElementOf<decltype(qor_zem_kernel_##function##_ttab)>>( \
+      #function, qor_zem_kernel_##function##_ttab, [](const Real& x) -> Real { return formula; }, {__VA_ARGS__})
+// ACCURACY2(function, formula in the Reals x and y, range of x, range of y)
+#define ACCURACY2(function, formula, ...)                                                                        \
+  test::detail::accuracy2<test::ElementOf<decltype(qor_zem_kernel_##function##_ttab)>>(                          \
+      #function, qor_zem_kernel_##function##_ttab, [](const Real& x, const Real& y) -> Real { return formula; }, \
+      __VA_ARGS__)
+
+namespace detail {
+template <class Table>
+struct Element;
+template <class T, class... Others>
+struct Element<void (*[3])(int, const T*, Others...)> {
+  using type = T;
+};
+}  // namespace detail
+template <class Table>
+using ElementOf = typename detail::Element<Table>::type;
+
+// Equal bits, or two NaNs (whose bits matter only where a case says so with same_bits).
+template <class T>
+bool same(T a, T b) {
+  return (std::isnan(a) && std::isnan(b)) || std::memcmp(&a, &b, sizeof a) == 0;
+}
+
+// One argument, the result to the bit and the status that the thread then has.
+struct Case {
+  double a, r;
+  int status = ZEM_OK;
+};
+struct Case2 {
+  double a, b, r;
+  int status = ZEM_OK;
+};
+
+// Each case alone, at every level, contiguous and strided.
+template <class T>
+void special(const char* name, void (*const (&unit)[3])(int, const T*, T*),
+             void (*const (&strided)[3])(int, const T*, int, T*, int), std::initializer_list<Case> cases) {
+  for (const Case& c : cases) {
+    for (int slot = 0; slot < 3; ++slot) {
+      ASSERT_TRUE(unit[slot] && strided[slot]) << name;
+      const T a[5] = {T(c.a), T(c.a), T(c.a), T(c.a), T(c.a)};
+      T r[5] = {};
+      const auto check = [&](const char* form) {
+        EXPECT_TRUE(same(r[0], T(c.r))) << name << " " << level_name(slot) << " " << form << " of " << std::hexfloat
+                                        << c.a << " gives " << r[0] << ", not " << T(c.r);
+        EXPECT_EQ(_zemClearErrStatus(), c.status) << name << " " << level_name(slot) << " " << form << " of " << c.a;
+      };
+      _zemClearErrStatus();
+      unit[slot](1, a, r);
+      check("alone");
+      unit[slot](5, a, r);
+      check("in a block");
+      strided[slot](2, a, 2, r, 3);
+      check("strided");
+    }
+  }
+}
+template <class T>
+void special2(const char* name, void (*const (&unit)[3])(int, const T*, const T*, T*),
+              void (*const (&strided)[3])(int, const T*, int, const T*, int, T*, int),
+              std::initializer_list<Case2> cases) {
+  for (const Case2& c : cases) {
+    for (int slot = 0; slot < 3; ++slot) {
+      ASSERT_TRUE(unit[slot] && strided[slot]) << name;
+      const T a[5] = {T(c.a), T(c.a), T(c.a), T(c.a), T(c.a)}, b[5] = {T(c.b), T(c.b), T(c.b), T(c.b), T(c.b)};
+      T r[5] = {};
+      const auto check = [&](const char* form) {
+        EXPECT_TRUE(same(r[0], T(c.r))) << name << " " << level_name(slot) << " " << form << " of " << std::hexfloat
+                                        << c.a << ", " << c.b << " gives " << r[0] << ", not " << T(c.r);
+        EXPECT_EQ(_zemClearErrStatus(), c.status)
+            << name << " " << level_name(slot) << " " << form << " of " << c.a << ", " << c.b;
+      };
+      _zemClearErrStatus();
+      unit[slot](1, a, b, r);
+      check("alone");
+      unit[slot](5, a, b, r);
+      check("in a block");
+      strided[slot](2, a, 2, b, 2, r, 3);
+      check("strided");
+    }
+  }
+}
+// SPECIAL(function, {argument, result, status}, ...), SPECIAL2(function, {a, b, result, status}, ...)
+#define SPECIAL(function, ...) \
+  test::special(#function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab, {__VA_ARGS__})
+#define SPECIAL2(function, ...) \
+  test::special2(#function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab, {__VA_ARGS__})
+
+}  // namespace test
