@@ -9,6 +9,7 @@
 #pragma once
 #include <immintrin.h>
 
+#include <bit>
 #include <complex>
 #include <cstddef>
 #include <cstdint>
@@ -213,6 +214,18 @@ QOR_INLINE unsigned lane_bits(Vec<M, N> mask) {
       bits |= unsigned(_mm_movemask_pd(__m128d(mask.v[i]))) << 2 * i;
   });
   return bits;
+}
+
+// Lanes outside [from, below), two positive numbers whose last 32 bits are zero if they are doubles. Negative numbers
+// and NaNs lie outside; flushing to zero has no say.
+template <class T, int N>
+QOR_INLINE Vec<IntegerOf<T>, N> outside(Vec<T, N> x, std::type_identity_t<T> from, std::type_identity_t<T> below) {
+  // A double's high word is the odd one, where its mask is looked at.
+  constexpr int low_bits = 8 * sizeof(T) - 32;
+  const auto first = std::uint32_t(std::bit_cast<IntegerOf<T>>(from) >> low_bits);
+  const auto end = std::uint32_t(std::bit_cast<IntegerOf<T>>(below) >> low_bits);
+  const Vec<std::uint32_t, N> shifted = as<std::uint32_t>(x) - Vec<std::uint32_t, N>(first + 0x80000000);
+  return as<IntegerOf<T>>(as<std::int32_t>(shifted) > Vec<std::int32_t, N>(std::int32_t(end - first - 0x80000001)));
 }
 
 template <class T, int N>
