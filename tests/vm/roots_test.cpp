@@ -1,0 +1,71 @@
+#include "support/vector_math.hpp"
+
+using namespace test;
+
+namespace {
+
+constexpr double smallest = 0x1p-1074, largest = std::numeric_limits<double>::max();
+constexpr double smallest_float = 0x1p-149, largest_float = std::numeric_limits<float>::max();
+
+// The thread's mode counts subnormal numbers as zero while this lives.
+struct FlushToZero {
+  FlushToZero() { _zemSetMode(ZEM_FTZDAZ_ON); }
+  ~FlushToZero() { _zemSetMode(ZEM_FTZDAZ_OFF); }
+};
+
+template <class T>
+using Bits = std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>;
+
+// The bits of f(a) where they matter: those of NaNs.
+template <class T>
+void same_bits(const char* name, void (*const (&table)[3])(int, const T*, T*),
+               std::initializer_list<std::pair<Bits<T>, Bits<T>>> cases) {
+  for (const auto& [from, to] : cases) {
+    for (int slot = 0; slot < 3; ++slot) {
+      T a, r;
+      std::memcpy(&a, &from, sizeof a);
+      table[slot](1, &a, &r);
+      Bits<T> got;
+      std::memcpy(&got, &r, sizeof r);
+      EXPECT_EQ(got, to) << name << " " << level_name(slot) << " of bits " << std::hex << from << " gives " << got;
+    }
+  }
+}
+#define SAME_BITS(function, ...) same_bits(#function, qor_zem_kernel_##function##_ttab, {__VA_ARGS__})
+
+}  // namespace
+
+TEST(Sqrt, IsAccurate) {
+  ACCURACY(dSqrt, sqrt(x), {1, 4}, {smallest, 1e-300}, {1e-10, largest});
+  ACCURACY(sSqrt, sqrt(x), {1, 4}, {smallest_float, 1e-37}, {1e-10, largest_float});
+}
+TEST(Sqrt, SpecialValues) {
+  SPECIAL(dSqrt, {0, 0}, {-0.0, -0.0}, {inf, inf}, {-1, qnan, ZEM_DOMAIN}, {-smallest, qnan, ZEM_DOMAIN},
+          {-inf, qnan, ZEM_DOMAIN});
+  SPECIAL(sSqrt, {0, 0}, {-0.0, -0.0}, {inf, inf}, {-1, qnan, ZEM_DOMAIN}, {-smallest_float, qnan, ZEM_DOMAIN},
+          {-inf, qnan, ZEM_DOMAIN}, {smallest_float * 2, 0x1p-74});
+  SAME_BITS(dSqrt, {0xFFF0000000000005, 0xFFF8000000000005}, {0xFFF0000000000000, 0x7FF8000000000000});
+  SAME_BITS(sSqrt, {0xFF800005, 0xFFC00005}, {0xFF800000, 0x7FC00000});
+  const FlushToZero mode;
+  SPECIAL(dSqrt, {smallest, smallest}, {-smallest, -smallest}, {0x1p-1022, 0x1p-511});
+  SPECIAL(sSqrt, {smallest_float, smallest_float}, {-smallest_float, -smallest_float});
+}
+
+TEST(InvSqrt, IsAccurate) {
+  ACCURACY(dInvSqrt, Real(1) / sqrt(x), {1, 4}, {smallest, 1e-290}, {1e-10, largest});
+  ACCURACY(sInvSqrt, Real(1) / sqrt(x), {1, 4}, {smallest_float, 1e-37}, {1e-10, largest_float});
+}
+TEST(InvSqrt, SpecialValues) {
+  SPECIAL(dInvSqrt, {0, inf, ZEM_SINGULARITY}, {-0.0, -inf, ZEM_SINGULARITY}, {inf, 0}, {-1, qnan, ZEM_DOMAIN},
+          {smallest, 0x1p537}, {0x1p1022, 0x1p-511}, {-smallest, qnan, ZEM_DOMAIN});
+  SPECIAL(sInvSqrt, {0, inf, ZEM_SINGULARITY}, {-0.0, -inf, ZEM_SINGULARITY}, {inf, 0}, {-1, qnan, ZEM_DOMAIN},
+          {smallest_float * 2, 0x1p74}, {0x1p-126 - smallest_float, 0x1.000002p63},
+          {-smallest_float, qnan, ZEM_DOMAIN});
+  SAME_BITS(dInvSqrt, {0xFFF0000000000005, 0xFFF8000000000005}, {0xFFF0000000000000, 0xFFF8000000000000},
+            {0xBFF0000000000000, 0x7FF8000000000000});
+  SAME_BITS(sInvSqrt, {0xFF800005, 0xFFC00005}, {0xFF800000, 0xFFC00000}, {0xBF800000, 0x7FC00000});
+  const FlushToZero mode;
+  SPECIAL(dInvSqrt, {smallest, inf, ZEM_SINGULARITY}, {-smallest, -inf, ZEM_SINGULARITY});
+  SPECIAL(sInvSqrt, {smallest_float, inf, ZEM_SINGULARITY}, {-smallest_float, -inf, ZEM_SINGULARITY});
+  ACCURACY(sInvSqrt, Real(1) / sqrt(x), {1e37, largest_float});
+}
