@@ -20,11 +20,13 @@
 namespace rule_detail {
 
 template <class T>
-constexpr const char* type_name = std::same_as<T, float>    ? "float"
-                                  : std::same_as<T, double> ? "double"
-                                                            : "long double";
+constexpr const char* type_name = std::same_as<T, float>           ? "float"
+                                  : std::same_as<T, double>        ? "double"
+                                  : std::same_as<T, unsigned long> ? "unsigned long"
+                                                                   : "long double";
 
-template <class T>
+inline void number(unsigned long x) { std::printf("0x%lx, ", x); }
+template <std::floating_point T>
 void number(T x) {
   const char* suffix = std::same_as<T, float> ? "f" : std::same_as<T, long double> ? "L" : "";
   if (std::isinf(x)) {
@@ -41,15 +43,15 @@ inline struct Header {
 
 }  // namespace rule_detail
 
-// rule(j) gives entry j, as a Real that is rounded to nearest or as a T.
-template <std::floating_point T, class Rule>
+// rule(j) gives entry j, as a Real that is rounded to nearest or as a T (which may be unsigned long, for bits).
+template <class T, class Rule>
 void table(const char* name, int size, Rule rule) {
   std::printf("alignas(64) inline constexpr %s %s[%d] = {\n", rule_detail::type_name<T>, name, size);
   for (int j = 0; j < size; ++j) {
     if constexpr (std::is_same_v<decltype(rule(j)), Real>) {
       rule_detail::number(rule(j).template to<T>());
     } else {
-      rule_detail::number<T>(rule(j));
+      rule_detail::number(T(rule(j)));
     }
     if (j % 4 == 3) std::puts("");
   }
