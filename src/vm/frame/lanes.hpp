@@ -241,6 +241,29 @@ template <class T, int N>
 QOR_INLINE Vec<T, N> copysign(Vec<T, N> a, std::type_identity_t<Vec<T, N>> sign) {
   return abs(a) | sign_of(sign);
 }
+// The top 32 bits of T's smallest normal number and of its infinity.
+template <class T>
+inline constexpr std::uint32_t normal_top = sizeof(T) == 4 ? 0x00800000 : 0x00100000;
+template <class T>
+inline constexpr std::uint32_t infinity_top = sizeof(T) == 4 ? 0x7F800000 : 0x7FF00000;
+
+// Lanes where the top 32 bits of |x| lie outside [low, high): a range test that no flush-to-zero setting changes.
+template <class T, int N>
+QOR_INLINE Vec<IntegerOf<T>, N> top_outside(Vec<T, N> x, std::uint32_t low, std::uint32_t high) {
+  // A double's top word is the odd one, where its mask is looked at.
+  const Vec<std::uint32_t, N> top = as<std::uint32_t>(x) & 0x7FFFFFFF;
+  return as<IntegerOf<T>>(as<std::int32_t>(top - low - 0x80000000) >= std::int32_t(high - low - 0x80000000));
+}
+template <class T, int N>
+QOR_INLINE Vec<IntegerOf<T>, N> not_finite(Vec<T, N> x) {
+  return top_outside(x, 0, infinity_top<T>);
+}
+// Zero, subnormal, infinite or no number.
+template <class T, int N>
+QOR_INLINE Vec<IntegerOf<T>, N> not_normal(Vec<T, N> x) {
+  return top_outside(x, normal_top<T>, infinity_top<T>);
+}
+
 template <class T, int N>
 QOR_INLINE Vec<T, N> sqrt(Vec<T, N> a) {
   return Vec<T, N>::map(

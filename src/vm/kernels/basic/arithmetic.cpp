@@ -1,31 +1,44 @@
-// Add, Sub, Mul, Sqr, Abs, Inv, Div and LinearFrac.
+// Add, Sub, Mul, Sqr and Abs: one operation an element. Nothing here can fail.
 #include "vm/frame/kernel.hpp"
 
 namespace qor::vm {
 namespace {
 
 template <class T>
-struct Plain {
+struct OneOperation {
   using In = T;
   using Out = T;
   static constexpr int registers = 2;
 };
 
 template <class T>
-struct Add : Plain<T> {
+struct Add : OneOperation<T> {
   static void vector(auto a, auto b, auto& r) { r = a + b; }
 };
 template <class T>
-struct Sub : Plain<T> {
+struct Sub : OneOperation<T> {
   static void vector(auto a, auto b, auto& r) { r = a - b; }
 };
 template <class T>
-struct Mul : Plain<T> {
+struct Mul : OneOperation<T> {
   static void vector(auto a, auto b, auto& r) { r = a * b; }
 };
 template <class T>
-struct Sqr : Plain<T> {
+struct Sqr : OneOperation<T> {
   static void vector(auto x, auto& r) { r = x * x; }
+};
+
+template <class T>
+struct Abs : OneOperation<T> {
+  static void vector(auto x, auto& r) { r = abs(x); }
+};
+struct AbsFloat : Abs<float> {
+  static constexpr Environment environment{X87::callers, Sse::callers};
+};
+// x times 1.0 with the sign of x: a NaN keeps its sign and becomes quiet.
+struct AbsDouble : OneOperation<double> {
+  static constexpr Environment environment{X87::callers, Sse::callers};
+  static void vector(auto x, auto& r) { r = x * (sign_of(x) | 1.0); }
 };
 
 }  // namespace
@@ -40,3 +53,7 @@ QOR_BINARY(sMul, la_ha_ep, Mul<float>)
 QOR_BINARY(dMul, la_ha_ep, Mul<double>)
 QOR_UNARY(sSqr, la_ha_ep, Sqr<float>)
 QOR_UNARY(dSqr, la_ha_ep, Sqr<double>)
+QOR_UNARY_UNIT(sAbs, la_ha_ep, AbsFloat)
+QOR_UNARY_UNIT(dAbs, la_ha_ep, AbsDouble)
+QOR_UNARY_STRIDED(sAbs, la_ha_ep, Abs<float>)
+QOR_UNARY_STRIDED(dAbs, la_ha_ep, Abs<double>)

@@ -1,0 +1,207 @@
+// Modes, reports and tables: what all kernels share.
+#include <fenv.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csetjmp>
+#include <cstdlib>
+#include <thread>
+
+#include "support/vector_math.hpp"
+
+using namespace test;
+
+namespace {
+
+// Runs the body on a thread of its own, whose mode is read from the environment.
+template <class Body>
+void on_new_thread(const char* mode, Body body) {
+  if (mode)
+    setenv("QOR_ZEM_MODE", mode, 1);
+  else
+    unsetenv("QOR_ZEM_MODE");
+  std::thread(body).join();
+  unsetenv("QOR_ZEM_MODE");
+}
+
+std::vector<ZemErrorContext> seen;
+int32_t record(ZemErrorContext* context) {
+  seen.push_back(*context);
+  return 0;
+}
+
+}  // namespace
+
+TEST(Mode, ComesFromTheEnvironment) {
+  const std::string too_long = "ZEM_HA" + std::string(300, ',');
+  const std::pair<const char*, uint32_t> cases[] = {
+      {nullptr, 0x1A02},
+      {"ZEM_EP,ZEM_ERRMODE_STDERR", 0x403},
+      {"ZEM_TRAP_INVALID", 0x1001A02},
+      {"ZEM_LA,ZEM_HA", 0x1A03},
+      {"ZEM_DEFAULT_PRECISION", 0x1A02},
+      {"ZEM_ERRMODE_NOERR", 0x2002},
+      {"ZEM_DOUBLE_CONSISTEN", 0x1A22},
+      {"ZEM_DOUBLE_CONSISTENT,ZEM_EP", 0x1A02},  // one bad word voids all
+      {"ZEM_EP,", 0x1A02},
+      {",ZEM_EP", 0x1A02},
+      {"ZEM_EP, ZEM_EP", 0x1A02},
+      {"zem_ep", 0x1A02},
+      {"", 0x1A02},
+      {too_long.c_str(), 0x1A02},
+  };
+  for (const auto& [text, mode] : cases) {
+    on_new_thread(text, [&, text = text, mode = mode] {
+      EXPECT_EQ(_zemGetMode(), mode) << (text ? text : "unset");
+      EXPECT_EQ(qor_zem_kernel_GetTTableIndex(), int(mode & 3) - 1);
+    });
+  }
+}
+
+TEST(Mode, ChangesOnlyTheFieldsThatAreSet) {
+  on_new_thread("ZEM_DOUBLE_CONSISTEN", [] {
+    EXPECT_EQ(_zemSetMode(0), 0x1A22u);
+    EXPECT_EQ(_zemSetMode(ZEM_ERRMODE_STDERR), 0x1A22u);
+    EXPECT_EQ(_zemSetMode(ZEM_FTZDAZ_ON | ZEM_EP), 0x422u);
+    EXPECT_EQ(_zemSetMode(7), 0x280423u);  // no such accuracy
+    EXPECT_EQ(qor_zem_kernel_GetTTableIndex(), 2);
+  });
+  EXPECT_EQ(qor_zem_kernel_GetTTableIndexM(nullptr, 0x1A03), 2);
+  EXPECT_EQ(qor_zem_kernel_GetTTableIndexM(nullptr, 0), 1);
+}
+
+TEST(Mode, FollowsTheCallback) {
+  on_new_thread(nullptr, [] {
+    EXPECT_EQ(_zemSetErrorCallBack(record), nullptr);
+    EXPECT_EQ(_zemGetMode(), 0x1A02u);
+    EXPECT_EQ(_zemClearErrorCallBack(), record);
+    EXPECT_EQ(_zemGetMode(), 0xA02u);
+    EXPECT_EQ(qor_zem_kernel_SetErrorCallBack(record), nullptr);
+    EXPECT_EQ(qor_zem_kernel_GetMode(), 0x1A02u);
+  });
+}
+
+TEST(Reports, DescribeEachFailingElementInOrder) {
+  on_new_thread(nullptr, [] {
+    double a[20], b[40];
+    for (int i = 0; i < 20; ++i) a[i] = i % 7 == 3 ? -0.0 : i + 1;
+    _zemSetErrorCallBack(record);
+    seen.clear();
+    _zemdInv(20, a, a);  // in place: the argument is reported all the same
+    ASSERT_EQ(seen.size(), 3u);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(seen[i].index, 7 * i + 3);
+    EXPECT_EQ(seen[0].status, ZEM_SINGULARITY);
+    EXPECT_TRUE(same(seen[0].arg1, -0.0) && same(seen[0].arg2, -0.0));
+    EXPECT_TRUE(seen[0].res1 == -inf && seen[0].res2 == -inf);
+    EXPECT_STREQ(seen[0].name, "vdInv");
+    EXPECT_EQ(seen[0].name_length, 5);
+
+    for (int i = 0; i < 40; ++i) b[i] = i % 10 == 0 ? 0 : 1;
+    _zemSetInterfInputVectorPointer(b);
+    seen.clear();
+    _zemdDivI(10, b + 10, 1, b + 10, 2, a, 1);  // as a part of a longer vector
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0].index, 10);
+    EXPECT_EQ(seen[1].index, 15);
+    EXPECT_EQ(_zemSetInterfInputVectorPointer(nullptr), nullptr);
+  });
+}
+
+TEST(Reports, LetTheCallbackChangeTheResult) {
+  on_new_thread(nullptr, [] {
+    const float a[] = {1, 0, 2, 0, 4};
+    float r[5];
+    _zemSetErrorCallBack([](ZemErrorContext* context) -> int32_t {
+      context->res1 = 42;
+      return context->index == 3;  // the change is dropped, and errno stays
+    });
+    errno = 0;
+    _zemsInv_21(5, a, r);
+    EXPECT_EQ(r[1], 42);
+    EXPECT_EQ(r[3], inf);
+    EXPECT_EQ(errno, ERANGE);
+    errno = 0;
+    _zemsInv_21(1, a + 3, r);
+    EXPECT_EQ(r[0], 42);
+  });
+}
+
+TEST(Reports, DoWhatTheModeSays) {
+  on_new_thread(nullptr, [] {
+    const double zero = 0;
+    double r;
+    const auto status_and_errno = [&](uint32_t mode) {
+      _zemSetMode(mode);
+      _zemClearErrStatus();
+      errno = 0;
+      _zemdInv(1, &zero, &r);
+      return std::pair(_zemGetErrStatus(), errno);
+    };
+    EXPECT_EQ(status_and_errno(ZEM_ERRMODE_NOERR), std::pair(0, 0));
+    EXPECT_EQ(status_and_errno(ZEM_ERRMODE_IGNORE), std::pair(2, 0));
+    EXPECT_EQ(status_and_errno(ZEM_ERRMODE_ERRNO), std::pair(2, ERANGE));
+    EXPECT_EQ(status_and_errno(ZEM_ERRMODE_NOERR | ZEM_ERRMODE_ERRNO), std::pair(2, ERANGE));
+    testing::internal::CaptureStderr();
+    status_and_errno(ZEM_ERRMODE_STDERR);
+    const std::string printed = testing::internal::GetCapturedStderr();
+    EXPECT_NE(printed.find("vdInv"), std::string::npos) << printed;
+  });
+}
+
+sigjmp_buf back;
+TEST(Reports, RaiseTheTrappedException) {
+  on_new_thread("ZEM_ERRMODE_EXCEPT,ZEM_TRAP_DIVBYZERO", [] {
+    struct sigaction action {
+    }, before;
+    static int code;
+    code = 0;
+    action.sa_flags = SA_SIGINFO;
+    action.sa_sigaction = [](int, siginfo_t* info, void*) {
+      code = info->si_code;
+      siglongjmp(back, 1);
+    };
+    sigaction(SIGFPE, &action, &before);
+    fenv_t environment;
+    fegetenv(&environment);
+    const double zero = 0;
+    double r;
+    if (!sigsetjmp(back, 1)) _zemdInv(1, &zero, &r);
+    fesetenv(&environment);
+    EXPECT_EQ(code, FPE_FLTDIV);
+    sigaction(SIGFPE, &before, nullptr);
+  });
+}
+
+// The caller who has unmasked an exception must not be stopped by a flag that a report left behind.
+TEST(Reports, LeaveNothingPending) {
+  on_new_thread(nullptr, [] {
+    const double zero = 0;
+    double r;
+    feenableexcept(FE_DIVBYZERO);
+    _zemdInv(1, &zero, &r);
+    asm volatile("fwait");
+    fedisableexcept(FE_ALL_EXCEPT);
+    feclearexcept(FE_ALL_EXCEPT);
+    EXPECT_EQ(r, inf);
+  });
+}
+
+TEST(Tables, LieBackToBackInTheListsOrder) {
+  const auto address = [](auto& table) { return reinterpret_cast<std::uintptr_t>(&table); };
+  std::uintptr_t place = address(qor_zem_kernel_sCeil_ttab);
+#define AT_PLACE(function)                                                                   \
+  EXPECT_EQ(address(qor_zem_kernel_##function##_ttab), place) << #function;                  \
+  EXPECT_EQ(address(qor_zem_kernel_##function##_ctab), place + 24);                          \
+  for (int slot = 0; slot < 3; ++slot) EXPECT_GT(qor_zem_kernel_##function##_ctab[slot], 0); \
+  place += 48;
+#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) AT_PLACE(t##F)
+#define QOR_PACK(t, F, form) AT_PLACE(t##F)
+#include <qor/vector_math_functions.def>
+#undef QOR_FUNCTION
+#undef QOR_PACK
+#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) AT_PLACE(t##F##I)
+#define QOR_PACK(t, F, form)
+#include <qor/vector_math_functions.def>
+  EXPECT_EQ(_zemsCeil, _zemsCeil_HA);
+}
