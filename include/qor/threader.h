@@ -23,6 +23,9 @@ typedef struct ThreaderTable {
   int64_t (*threader_get_num_threads_limit)(void);
 } ThreaderTable;
 
+/* A table ready for use: a pool with a thread for each processor. It lives in the core library, qor_core.2.so. */
+const ThreaderTable* qor_serv_threader_table(void);
+
 #ifdef __cplusplus
 }
 #endif

@@ -1,4 +1,6 @@
 // Memory, locks, environment and the end of the process.
+#include <cpuid.h>
+
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -42,3 +44,9 @@ std::int32_t qor_serv_memcpy_s(void* to, std::uint64_t room, const void* from, s
 }
 
 void qor_serv_exit(std::int32_t code) { std::exit(code); }
+
+// Whether the processor has the vector forms of the AES instructions.
+std::int32_t qor_serv_cpuisjqo() {
+  unsigned a, b, c, d;
+  return __get_cpuid_count(7, 0, &a, &b, &c, &d) && (c & bit_VAES);
+}

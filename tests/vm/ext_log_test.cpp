@@ -20,9 +20,9 @@ TEST(ExtendedLogarithm, IsNearlyCorrectlyRounded) {
                                                         {0.96875L, 0.9999L},          {1.0001L, 1.0625L},
                                                         {1 - 0x1p-16L, 1 + 0x1p-15L}, {0x1p-16440L, 0x1p-16385L}};
   for (auto [from, to] : ranges) {
-    const long double width = std::log2(to) - std::log2(from);
+    const long double low = std::log2(from), width = std::log2(to) - low;
     for (int i = 0; i < 3000; ++i) {
-      const long double x = from * std::exp2(width * part(random)), r = ext_log(x);
+      const long double x = std::exp2(low + width * part(random)), r = ext_log(x);
       const Real exact = log(Real(x));
       const long double unit = std::ldexp(1.0L, std::ilogb(exact.to<long double>()) - 63);
       EXPECT_LE((abs(Real(r) - exact) / unit).to<double>(), 0.501) << std::hexfloat << x;
