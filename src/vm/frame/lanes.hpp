@@ -9,6 +9,7 @@
 #pragma once
 #include <immintrin.h>
 
+#include <array>
 #include <bit>
 #include <complex>
 #include <cstddef>
@@ -228,6 +229,20 @@ QOR_INLINE Vec<IntegerOf<T>, N> outside(Vec<T, N> x, std::type_identity_t<T> fro
   return as<IntegerOf<T>>(as<std::int32_t>(shifted) > Vec<std::int32_t, N>(std::int32_t(end - first - 0x80000001)));
 }
 
+// Lanes where a <= b doesn't hold: those with a NaN too.
+template <class T, int N>
+QOR_INLINE Vec<IntegerOf<T>, N> above(Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) {
+  return Vec<IntegerOf<T>, N>::map(
+      [](auto x, auto y) {
+        using Register = typename Vec<IntegerOf<T>>::Register;
+        if constexpr (sizeof(T) == 4)
+          return Register(_mm_cmpnle_ps(x, y));
+        else
+          return Register(_mm_cmpnle_pd(x, y));
+      },
+      a, b);
+}
+
 template <class T, int N>
 QOR_INLINE Vec<T, N> abs(Vec<T, N> a) requires std::is_floating_point_v<T> {
   return a & as<T>(Vec<IntegerOf<T>, N>(~(IntegerOf<T>(1) << (8 * sizeof(T) - 1))));
@@ -374,6 +389,32 @@ QOR_INLINE std::pair<Vec<double, N>, Vec<double, N>> gather_pairs(const double (
     second.v[i] = _mm_unpackhi_pd(row0, row1);
   });
   return {first, second};
+}
+
+// The columns of table[index][4], from whole rows.
+template <class T, class I, int N>
+QOR_INLINE std::array<Vec<T, N>, 4> gather_rows(const T (*table)[4], Vec<I, N> index) {
+  std::array<Vec<T, N>, 4> column;
+  repeat<N>([&](auto i) {
+    const auto row = [&](int lane, int from) {
+      if constexpr (sizeof(T) == 4)
+        return _mm_load_ps(table[index.v[i][lane]] + from);
+      else
+        return _mm_load_pd(table[index.v[i][lane]] + from);
+    };
+    if constexpr (sizeof(T) == 4) {
+      auto a = row(0, 0), b = row(1, 0), c = row(2, 0), d = row(3, 0);
+      _MM_TRANSPOSE4_PS(a, b, c, d);
+      column[0].v[i] = a, column[1].v[i] = b, column[2].v[i] = c, column[3].v[i] = d;
+    } else {
+      repeat<2>([&](auto pair) {
+        const auto a = row(0, 2 * pair), b = row(1, 2 * pair);
+        column[2 * pair].v[i] = _mm_unpacklo_pd(a, b);
+        column[2 * pair + 1].v[i] = _mm_unpackhi_pd(a, b);
+      });
+    }
+  });
+  return column;
 }
 
 // c0 + x (c1 + x (c2 + ...)), each step a product and a sum.

@@ -78,12 +78,36 @@ struct Steps<double> {
   }
 };
 
-// |x| = step turns/per_turn + r + low, modulo whole turns; |r| is at most half a step.
-template <class T>
+// |x| = step turns/per_turn + r + low, modulo whole turns; |r| is at most half a step. T is a number or a vector.
+template <class T, class Step = int>
 struct Reduced {
-  int step;
+  Step step;
   T r, low;
 };
+
+// The terms of the sine of a reduced argument, and with `quarters` of the angle so many quarter turns further on.
+template <class T>
+QOR_INLINE SineTerms<T> sine_terms(Reduced<T> a, int quarters = 0) {
+  const T* row = Steps<T>::table[(a.step + quarters * Steps<T>::per_turn / 4) & (Steps<T>::per_turn - 1)];
+  const T z = a.r * a.r;
+  return sine_terms<T>({row[0], row[1], row[2], row[3]}, a.r, a.low, Steps<T>::odd(a.r, z), Steps<T>::even(z));
+}
+template <class T, int N, class Step>
+QOR_INLINE SineTerms<Vec<T, N>> sine_terms(Reduced<Vec<T, N>, Step> a, int quarters = 0) {
+  const Step step = (a.step + quarters * Steps<T>::per_turn / 4) & (Steps<T>::per_turn - 1);
+  const Vec<T, N> z = a.r * a.r;
+  return sine_terms(gather_rows(Steps<T>::table, step), a.r, a.low, Steps<T>::odd(a.r, z), Steps<T>::even(z));
+}
+
+// Reduces |x| up to this bound, just below 5340354 steps, by a step in three parts whose products are exact.
+inline constexpr double near_turns = 65536.00349206588;
+template <int N>
+QOR_INLINE auto reduce_near(Vec<double, N> size) {
+  const auto shifted = size * 81.48733086305042 + 0x1.8p52, n = shifted - 0x1.8p52;
+  const auto first = size - n * 0x1.921fb544p-7, second = n * 0x1.0b4611a6p-41, r = first - second;
+  const auto low = ((first - r) - second) - n * 0x1.3198a2e037073p-76;
+  return Reduced<Vec<double, N>, Vec<std::int64_t, N>>{as<std::int64_t>(shifted), r, low};
+}
 
 namespace detail {
 

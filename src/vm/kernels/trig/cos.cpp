@@ -1,0 +1,114 @@
+// Cos. Beside the nearest odd multiple m pi/2 of |x|, cos x is the sine of the rest, up to its sign; or, for the
+// highest accuracy in double precision, the sum from the nearest step of a table.
+#include "vm/kernels/trig/half_turns.hpp"
+
+namespace qor::vm {
+namespace {
+
+template <class T>
+struct Cos {
+  using In = T;
+  using Out = T;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsCos" : "vdCos";
+
+  static int lane(T x, T& r) {
+    if (!std::isfinite(x)) return without_number(x, r);
+    r = Steps<T>::alone(sine_terms(reduce(x), 1));
+    return ZEM_OK;
+  }
+};
+
+// cos x = (-1)^n sin(|x| + pi/2 - n pi)
+template <class Level>
+struct SingleHalfTurns : Level {
+  static constexpr int registers = 2;
+
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    constexpr float half_pi = 0x1.921fb6p0f;
+    const auto size = abs(x), ahead = size + half_pi, number = ahead * inverse_pi<float> + whole<float>;
+    const auto rest = subtract(size, number - whole<float> - 0.5f, Level::pi);
+    r = select(ahead != half_pi, Level::sine(change_sign_if_odd(rest, number), rest * rest), 1);
+    return above(size, 10000);
+  }
+};
+struct SingleLow : Cos<float> {
+  static constexpr float ulp = 2.6f;
+  static constexpr auto& pi = pi_single_fine;
+  QOR_INLINE static auto sine(auto r, auto z) {
+    return z * r *
+               polynomial(z, -0.16666659712791443f, 0.008333062753081322f, -0.00019809602235909551f,
+                          2.605780537123792e-06f) +
+           r;
+  }
+};
+struct SingleEnhanced : Cos<float> {
+  static constexpr float ulp = 2600;
+  static constexpr auto& pi = pi_single;
+  QOR_INLINE static auto sine(auto r, auto z) {
+    return z * r * polynomial(z, -0.1659211963415146f, 0.007576601579785347f) + r * 0.9998853206634521f;
+  }
+};
+
+// cos x = (-1)^n sin(pi/2 - |x| - n pi)
+template <class Level>
+struct DoubleHalfTurns : Level {
+  static constexpr int registers = 2;
+
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    constexpr double half_pi = 0x1.921fb54442d18p0;
+    const auto size = abs(x), behind = half_pi - size, number = behind * inverse_pi<double> + whole<double>;
+    const auto rest = -subtract(size, 0.5 - (number - whole<double>), Level::pi);
+    r = select(behind != half_pi, Level::sine(change_sign_if_odd(rest, number), rest * rest), 1);
+    return above(abs(behind), 0x1p23);
+  }
+};
+struct DoubleLow : Cos<double> {
+  static constexpr float ulp = 3.4f;
+  static constexpr auto& pi = pi_double_fine;
+  QOR_INLINE static auto sine(auto r, auto z) {
+    return z * r *
+               polynomial(z, -0.16666666666666183, 0.00833333333328519, -0.00019841269824944275, 2.755731658449074e-06,
+                          -2.505187912674299e-08, 1.6048055576979365e-10, -7.37280909726507e-13) +
+           r;
+  }
+};
+struct DoubleEnhanced : Cos<double> {
+  static constexpr float ulp = 7e7f;
+  static constexpr auto& pi = pi_double;
+  QOR_INLINE static auto sine(auto r, auto z) { return z * r * enhanced(z) + r; }
+  static int lane(double x, double& r) {
+    if (!std::isfinite(x)) return without_number(x, r);
+    r = scalar_sincos(x).cos;
+    return ZEM_OK;
+  }
+};
+
+struct SingleHigh : Cos<float> {
+  static constexpr float ulp = 0.61f;
+  static constexpr int registers = 2;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto size = abs(x), number = (size + 0x1.921fb6p0f) * inverse_pi<float> + whole<float>;
+    const auto sine = narrow(sine_for_single(subtract_for_single(size, number - whole<float> - 0.5f)));
+    r = change_sign_if_odd(sine, number);
+    return above(size, 10000);
+  }
+};
+struct DoubleHigh : Cos<double> {
+  static constexpr float ulp = 0.51f;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto size = abs(x);
+    r = Steps<double>::alone(sine_terms(reduce_near(size), 1));
+    return above(size, near_turns);
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(sCos, la, SingleHalfTurns<SingleLow>)
+QOR_UNARY(sCos, ha, SingleHigh)
+QOR_UNARY(sCos, ep, SingleHalfTurns<SingleEnhanced>)
+QOR_UNARY(dCos, la, DoubleHalfTurns<DoubleLow>)
+QOR_UNARY(dCos, ha, DoubleHigh)
+QOR_UNARY(dCos, ep, DoubleHalfTurns<DoubleEnhanced>)

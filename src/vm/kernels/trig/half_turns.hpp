@@ -1,0 +1,65 @@
+// What sine and cosine share, alone and joint: arguments beside multiples of pi, and those that no short way takes.
+#pragma once
+#include <cmath>
+#include <iterator>
+
+#include "vm/frame/kernel.hpp"
+#include "vm/kernels/shared/scalar_sincos.hpp"
+#include "vm/kernels/shared/turns.hpp"
+
+namespace qor::vm {
+
+// Pi in parts. Products of all but the last with multiples up to the bounds of the kernels are exact.
+inline constexpr float pi_single[] = {3.140625f, 0x1.fb4p-11f, 0x1.4442d2p-23f};
+inline constexpr float pi_single_fine[] = {3.140625f, 0x1.fb4p-11f, 0x1.444p-23f, 0x1.68c234p-38f};
+inline constexpr double pi_double[] = {0x1.921fb4p1, 0x1.4442dp-23, 0x1.8469898cc517p-47};
+inline constexpr double pi_double_fine[] = {0x1.921fb4p1, 0x1.4442dp-23, 0x1.846988p-47, 0x1.8cc51701b839ap-71};
+
+// x - n pi; `done` parts have been taken off before.
+template <int done = 0, class V, class Parts>
+QOR_INLINE V subtract(V x, V n, const Parts& pi) {
+  repeat<int(std::size(Parts{})) - done>([&](auto i) { x -= n * pi[done + i]; });
+  return x;
+}
+
+// Sums with it are whole numbers, whose parity is then the lowest bit.
+template <class T>
+inline constexpr T whole = sizeof(T) == 4 ? T(0x1.8p23) : T(0x1.8p52);
+template <class T>
+inline constexpr T inverse_pi = sizeof(T) == 4 ? T(0x1.45f306p-2f) : T(0x1.45f306dc9c883p-2);
+
+// x with its sign changed where the lowest bit of `number` is set.
+template <class T, int N>
+QOR_INLINE Vec<T, N> change_sign_if_odd(Vec<T, N> x, Vec<T, N> number) {
+  return x ^ as<T>(as<IntegerOf<T>>(number) << (8 * sizeof(T) - 1));
+}
+
+// The sine of r up to pi/2 for single precision, in double.
+template <int N>
+QOR_INLINE Vec<double, N> sine_for_single(Vec<double, N> r) {
+  const auto z = r * r;
+  return polynomial(z, -0.1666665955042783, 0.00833306624608569, -0.00019809602902257352, 2.605780638722852e-06) * z *
+             r +
+         r;
+}
+// |x| - n pi for it.
+template <int N>
+QOR_INLINE Vec<double, 2 * N> subtract_for_single(Vec<float, N> size, Vec<float, N> n) {
+  const auto multiple = widen(n);
+  return widen(size) - multiple * 0x1.921fb5444p1 - multiple * 0x1.68c234c4c6629p-38;
+}
+
+// (sin r - r) / r^3 in double precision, for half the digits.
+QOR_INLINE auto enhanced(auto z) {
+  return polynomial(z, -0.16666658839437162, 0.008333046645248707, -0.0001980808536178708, 2.602272538419318e-06);
+}
+
+// Infinite arguments have no sine, cosine or tangent.
+template <class T>
+int without_number(T x, T& r) {
+  const bool infinite = std::isinf(x);
+  r = infinite ? x * 0 : x * x;
+  return infinite ? ZEM_DOMAIN : ZEM_OK;
+}
+
+}  // namespace qor::vm

@@ -1,0 +1,104 @@
+// Sin. Beside the nearest multiple n pi of |x|, sin |x| = (-1)^n sin r with a polynomial in r; or, for the highest
+// accuracy in double precision, the sum from the nearest step of a table.
+#include "vm/kernels/trig/half_turns.hpp"
+
+namespace qor::vm {
+namespace {
+
+template <class T>
+struct Sin {
+  using In = T;
+  using Out = T;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsSin" : "vdSin";
+
+  static int lane(T x, T& r) {
+    if (!std::isfinite(x)) return without_number(x, r);
+    const T sine = Steps<T>::alone(sine_terms(reduce(x)));
+    r = std::signbit(x) ? -sine : sine;
+    return ZEM_OK;
+  }
+};
+
+// sine: sin r from r with its sign and z = r^2.
+template <class Level>
+struct HalfTurns : Level {
+  static constexpr int registers = 2;
+
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    using T = typename Level::In;
+    const auto size = abs(x), number = size * inverse_pi<T> + whole<T>;
+    const auto rest = subtract(size, number - whole<T>, Level::pi);
+    r = Level::sine(change_sign_if_odd(rest, number), rest * rest) ^ sign_of(x);
+    return above(size, Level::limit);
+  }
+};
+
+struct SingleLow : Sin<float> {
+  static constexpr float ulp = 2.6f, limit = 10000;
+  static constexpr auto& pi = pi_single_fine;
+  QOR_INLINE static auto sine(auto r, auto z) {
+    return polynomial(z, -0.16666659712791443f, 0.008333062753081322f, -0.00019809602235909551f,
+                      2.605780537123792e-06f) *
+               z * r +
+           r;
+  }
+};
+struct SingleEnhanced : Sin<float> {
+  static constexpr float ulp = 2600, limit = 10000;
+  static constexpr auto& pi = pi_single;
+  QOR_INLINE static auto sine(auto r, auto z) {
+    return polynomial(z, -0.16592095792293549f, 0.007576601579785347f) * z * r + r * 0.9998853206634521f;
+  }
+};
+struct DoubleLow : Sin<double> {
+  static constexpr double limit = 0x1p24;
+  static constexpr float ulp = 3.4f;
+  static constexpr auto& pi = pi_double_fine;
+  QOR_INLINE static auto sine(auto r, auto z) {
+    return polynomial(z, -0.16666666666666186, 0.008333333333285542, -0.00019841269825056256, 2.7557316600552628e-06,
+                      -2.505188027386288e-08, 1.6048095404959637e-10, -7.373344533110665e-13) *
+               z * r +
+           r;
+  }
+};
+struct DoubleEnhanced : Sin<double> {
+  static constexpr double limit = 0x1p24;
+  static constexpr float ulp = 7e7f;
+  static constexpr auto& pi = pi_double;
+  QOR_INLINE static auto sine(auto r, auto z) { return enhanced(z) * z * r + r; }
+  static int lane(double x, double& r) {
+    if (!std::isfinite(x)) return without_number(x, r);
+    r = scalar_sincos(x).sin;
+    return ZEM_OK;
+  }
+};
+
+struct SingleHigh : Sin<float> {
+  static constexpr float ulp = 0.61f;
+  static constexpr int registers = 2;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto size = abs(x), number = size * inverse_pi<float> + whole<float>;
+    const auto sine = narrow(sine_for_single(subtract_for_single(size, number - whole<float>)));
+    r = change_sign_if_odd(sine, number) ^ sign_of(x);
+    return above(size, 10000);
+  }
+};
+struct DoubleHigh : Sin<double> {
+  static constexpr float ulp = 0.51f;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto size = abs(x);
+    r = Steps<double>::alone(sine_terms(reduce_near(size))) ^ sign_of(x);
+    return above(size, near_turns);
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(sSin, la, HalfTurns<SingleLow>)
+QOR_UNARY(sSin, ha, SingleHigh)
+QOR_UNARY(sSin, ep, HalfTurns<SingleEnhanced>)
+QOR_UNARY(dSin, la, HalfTurns<DoubleLow>)
+QOR_UNARY(dSin, ha, DoubleHigh)
+QOR_UNARY(dSin, ep, HalfTurns<DoubleEnhanced>)

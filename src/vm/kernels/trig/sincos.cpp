@@ -1,0 +1,119 @@
+// SinCos: both of one argument.
+#include "vm/kernels/trig/half_turns.hpp"
+
+namespace qor::vm {
+namespace {
+
+template <class T>
+struct Both {
+  using In = T;
+  using Out = T;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsSinCos" : "vdSinCos";
+
+  static int lane(T x, T& sine, T& cosine) {
+    if (!std::isfinite(x)) {
+      const int status = without_number(x, sine);
+      cosine = sine;
+      return status;
+    }
+    const auto angle = reduce(x);
+    sine = Steps<T>::joint(sine_terms(angle));
+    if (std::signbit(x)) sine = -sine;
+    cosine = Steps<T>::joint(sine_terms(angle, 1));
+    return ZEM_OK;
+  }
+};
+
+// The sine beside n pi, and the cosine as the sine beside (n + 1/2) pi or (n - 1/2) pi, which is nearer.
+template <class Level>
+struct HalfTurns : Level {
+  static constexpr int registers = 2;
+
+  QOR_INLINE static auto vector(auto x, auto& sine, auto& cosine) {
+    using T = typename Level::In;
+    constexpr auto& pi = Level::pi;
+    const auto size = abs(x), number = size * inverse_pi<T> + whole<T>, n = number - whole<T>;
+    const auto rough = size - n * pi[0] - n * pi[1], side = sign_of(rough);
+    const auto rest = change_sign_if_odd(subtract<2>(rough, n, pi), number);
+    const auto other = change_sign_if_odd(subtract(size, n + (side | T(0.5)), pi), number) ^ side;
+    sine = Level::sine(rest, rest * rest) ^ sign_of(x);
+    cosine = select(x != 0, -Level::sine(other, other * other), 1);
+    return above(size, Level::limit);
+  }
+};
+
+struct SingleLow : Both<float> {
+  static constexpr float ulp = 2.9f, limit = 10000;
+  static constexpr auto& pi = pi_single_fine;
+  QOR_INLINE static auto sine(auto r, auto z) {
+    return polynomial(z, -0.16666661202907562f, 0.008333066478371620f, -0.00019809602235909551f,
+                      2.605780537123792e-06f) *
+               z * r +
+           r;
+  }
+};
+struct SingleEnhanced : Both<float> {
+  static constexpr float ulp = 2600, limit = 10000;
+  static constexpr auto& pi = pi_single;
+  QOR_INLINE static auto sine(auto r, auto z) {
+    return polynomial(z, -0.16592095792293549f, 0.007576601579785347f) * z * r + r * 0.9998853206634521f;
+  }
+};
+struct DoubleLow : Both<double> {
+  static constexpr double limit = 0x1p23;
+  static constexpr float ulp = 3.7f;
+  static constexpr auto& pi = pi_double_fine;
+  QOR_INLINE static auto sine(auto r, auto z) {
+    return polynomial(z, -0.16666666666666183, 0.008333333333285186, -0.00019841269824944237, 2.755731658449074e-06,
+                      -2.505187912674299e-08, 1.6048055576979365e-10, -7.37280909726507e-13) *
+               z * r +
+           r;
+  }
+};
+struct DoubleEnhanced : Both<double> {
+  static constexpr double limit = 0x1p23;
+  static constexpr float ulp = 7e7f;
+  static constexpr auto& pi = pi_double;
+  QOR_INLINE static auto sine(auto r, auto z) { return enhanced(z) * z * r + r; }
+  static int lane(double x, double& sine, double& cosine) {
+    if (!std::isfinite(x)) return Both::lane(x, sine, cosine);
+    const SinCos both = scalar_sincos(x);
+    sine = both.sin;
+    cosine = both.cos;
+    return ZEM_OK;
+  }
+};
+
+struct SingleHigh : Both<float> {
+  static constexpr float ulp = 0.61f;
+  static constexpr int registers = 2;
+  QOR_INLINE static auto vector(auto x, auto& sine, auto& cosine) {
+    const auto size = abs(x), number = size * inverse_pi<float> + whole<float>;
+    const auto rest = subtract_for_single(size, number - whole<float>), side = sign_of(rest);
+    const auto other = rest - (side | 0x1.921fb54442d18p0);
+    sine = change_sign_if_odd(narrow(sine_for_single(rest)), number) ^ sign_of(x);
+    cosine = change_sign_if_odd(narrow(-sine_for_single(other) ^ side), number);
+    return above(size, 10000);
+  }
+};
+struct DoubleHigh : Both<double> {
+  static constexpr float ulp = 0.51f;
+  QOR_INLINE static auto vector(auto x, auto& sine, auto& cosine) {
+    const auto size = abs(x);
+    const auto angle = reduce_near(size);
+    sine = Steps<double>::joint(sine_terms(angle)) ^ sign_of(x);
+    cosine = Steps<double>::joint(sine_terms(angle, 1));
+    return above(size, near_turns);
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_TWO_RESULTS(sSinCos, la, HalfTurns<SingleLow>)
+QOR_TWO_RESULTS(sSinCos, ha, SingleHigh)
+QOR_TWO_RESULTS(sSinCos, ep, HalfTurns<SingleEnhanced>)
+QOR_TWO_RESULTS(dSinCos, la, HalfTurns<DoubleLow>)
+QOR_TWO_RESULTS(dSinCos, ha, DoubleHigh)
+QOR_TWO_RESULTS(dSinCos, ep, HalfTurns<DoubleEnhanced>)
