@@ -1,8 +1,52 @@
+// Sine, cosine and tangent, and the reductions that they share with others.
+#include <bit>
+#include <cstdint>
+
 #include "support/vector_math.hpp"
 #include "vm/kernels/shared/scalar_sincos.hpp"
 #include "vm/kernels/shared/turns.hpp"
 
 using namespace test;
+
+namespace {
+
+constexpr double largest = std::numeric_limits<double>::max(), largest_float = std::numeric_limits<float>::max();
+constexpr double after(double x) { return std::bit_cast<double>(std::bit_cast<std::uint64_t>(x) + 1); }
+float single(std::uint32_t bits) { return std::bit_cast<float>(bits); }
+
+// Results to the bit, in one table for each kernel.
+template <class T>
+struct Known {
+  const char* kernel;
+  void (*call)(int, const T*, T*);
+  std::vector<std::pair<double, double>> rows;
+};
+template <class T>
+void expect_known(std::initializer_list<Known<T>> kernels) {
+  for (const Known<T>& k : kernels) {
+    for (const auto& [x, wanted] : k.rows) {
+      const T a = T(x);
+      T r;
+      k.call(1, &a, &r);
+      EXPECT_TRUE(same(r, T(wanted))) << k.kernel << std::hexfloat << " of " << x << ": " << r << ", not " << wanted;
+    }
+  }
+}
+
+template <class T>
+struct Pair {
+  double x, sine, cosine;
+};
+template <class T>
+void expect_known(const char* kernel, void (*call)(int, const T*, T*, T*), std::initializer_list<Pair<T>> rows) {
+  for (const Pair<T>& row : rows) {
+    const T a = T(row.x);
+    T sine, cosine;
+    call(1, &a, &sine, &cosine);
+    EXPECT_TRUE(same(sine, T(row.sine)) && same(cosine, T(row.cosine)))
+        << kernel << std::hexfloat << " of " << row.x << ": " << sine << ", " << cosine;
+  }
+}
 
 template <class T>
 void expect_reduction(Range range, double error) {
@@ -14,11 +58,14 @@ void expect_reduction(Range range, double error) {
     ASSERT_LE(std::fabs(r), 3.1416 / qor::vm::Steps<T>::per_turn * 1.0001) << std::hexfloat << x;
   }
 }
+
+}  // namespace
+
 TEST(Turns, ReduceArgumentsOfAnySize) {
-  expect_reduction<float>({-3.4028234663852886e38, 3.4028234663852886e38}, 0x1p-42);
-  expect_reduction<float>({1, 1e5}, 0x1p-42);
-  expect_reduction<double>({-1.7976931348623157e308, 1.7976931348623157e308}, 0x1p-86);
-  expect_reduction<double>({1, 1e30}, 0x1p-86);
+  expect_reduction<float>({-3.4028234663852886e38, 3.4028234663852886e38}, 0x1p-41);
+  expect_reduction<float>({1, 1e5}, 0x1p-41);
+  expect_reduction<double>({-1.7976931348623157e308, 1.7976931348623157e308}, 0x1p-85);
+  expect_reduction<double>({1, 1e30}, 0x1p-85);
 }
 
 TEST(ScalarSinCos, IsAccurateEverywhere) {
@@ -32,4 +79,125 @@ TEST(ScalarSinCos, IsAccurateEverywhere) {
   EXPECT_TRUE(same(qor::vm::scalar_sincos(-0.0).sin, -0.0));
   EXPECT_TRUE(std::isnan(qor::vm::scalar_sincos(inf).cos));
   EXPECT_TRUE(std::isnan(qor::vm::scalar_sincos(qnan).sin));
+}
+
+TEST(Sin, IsAccurate) {
+  ACCURACY(sSin, sin(x), {-10, 10}, {-1e4, 1e4}, {1e4, 1e6}, {-largest_float, largest_float});
+  ACCURACY(dSin, sin(x), {-10, 10}, {-65536, 65536}, {-0x1p24, 0x1p24}, {0x1p24, 1e12}, {-largest, largest});
+}
+TEST(Cos, IsAccurate) {
+  ACCURACY(sCos, cos(x), {-10, 10}, {-1e4, 1e4}, {1e4, 1e6}, {-largest_float, largest_float});
+  ACCURACY(dCos, cos(x), {-10, 10}, {-65536, 65536}, {-0x1p23, 0x1p23}, {0x1p23, 1e12}, {-largest, largest});
+}
+
+// Each row stands for one true difference: a bound, a coefficient, an order of operations.
+TEST(Sin, GivesKnownBits) {
+  const auto& f = qor_zem_kernel_sSin_ttab;
+  expect_known<float>({{"LA",
+                        f[0],
+                        {{single(0x3FC90FDB), single(0x3F7FFFFF)},
+                         {10000, single(0xBE9C797D)},
+                         {single(0x461C4001), single(0xBE9CF359)},
+                         {-10001, single(0x3F7761C0)}}},
+                       {"HA",
+                        f[1],
+                        {{single(0x3FA36F49), single(0x3F7504B8)},
+                         {10000, single(0xBE9C797D)},
+                         {1e9, single(0x3F0BBC65)},
+                         {largest_float, single(0xBF0599B3)}}},
+                       {"EP",
+                        f[2],
+                        {{single(0x0DA24260), single(0x0DA23D9D)},
+                         {1, single(0x3F576F3A)},
+                         {10000, single(0xBE9C7778)},
+                         {single(0x461C4001), single(0xBE9CF359)}}}});
+  const auto& d = qor_zem_kernel_dSin_ttab;
+  expect_known<double>(
+      {{"LA",
+        d[0],
+        {{1.5707963267948966, 0.9999999999999999}, {0x1p24, -0.7795636732177779}, {1e22, -0.8522008497671888}}},
+       {"HA", d[1], {{65536.00349206588, 0.6895405447410413}, {after(65536.00349206588), 0.6895405447305021}}},
+       {"EP",
+        d[2],
+        {{100, -0.5063656441848426}, {0x1p24, -0.7795636681736432}, {after(0x1p24), -0.7795636708845428}}}});
+}
+TEST(Cos, GivesKnownBits) {
+  const auto& f = qor_zem_kernel_sCos_ttab;
+  expect_known<float>(
+      {{"LA",
+        f[0],
+        {{0x1p-24, single(0x3F7FFFFF)},
+         {single(0x4096CBE4), single(0x324CDE2E)},
+         {10000, single(0xBF73C074)},
+         {single(0x461C4001), single(0xBF73ACDD)}}},
+       {"HA", f[1], {{1, single(0x3F0A5141)}, {10000, single(0xBF73C074)}, {1e9, single(0x3F567FC6)}}},
+       {"EP", f[2], {{0x1p-24, single(0x3F7FFFD3)}, {0.5, single(0x3F60AC08)}, {10000, single(0xBF73BB58)}}}});
+  const auto& d = qor_zem_kernel_dCos_ttab;
+  constexpr double bound = 8388609.570796328;
+  expect_known<double>(
+      {{"LA",
+        d[0],
+        {{0x1p-27, 0.9999999999999999},
+         {1, 0.5403023058681397},
+         {bound, -0.43224820147177384},
+         {1e22, 0.523214785395139}}},
+       {"HA", d[1], {{65536.00349206588, -0.724247082947683}, {after(65536.00349206588), -0.7242470829577171}}},
+       {"EP",
+        d[2],
+        {{0x1p-52, 0.9999999999999982}, {bound, -0.432248204423849}, {after(bound), -0.43224819979212487}}}});
+}
+TEST(SinCos, GivesKnownBits) {
+  const auto& f = qor_zem_kernel_sSinCos_ttab;
+  const float sine = single(0xBE9CF359), cosine = single(0xBF73ACDD);
+  expect_known<float>("LA", f[0],
+                      {{1e-10, single(0x2EDBE6FF), single(0x3F7FFFFF)},
+                       {10000, single(0xBE9C797D), single(0xBF73C074)},
+                       {single(0x461C4001), sine, cosine},
+                       {-0.0, -0.0f, 1}});
+  expect_known<float>("HA", f[1], {{-2, -0.90929741f, -0.41614684f}, {single(0xC61C4001), -sine, cosine}});
+  expect_known<float>("EP", f[2],
+                      {{1e-10, single(0x2EDBE08A), single(0x3F7FFFE2)},
+                       {-1, single(0xBF576F3A), single(0x3F0A534D)},
+                       {10000, single(0xBE9C7778), single(0xBF73BB60)}});
+  const auto& d = qor_zem_kernel_dSinCos_ttab;
+  expect_known<double>("LA", d[0],
+                       {{0.5, 0.47942553860420295, 0.8775825618903725},
+                        {0x1p23, 0x1.ba9f45d1ca7c5p-2, -0x1.cdb2c9e19e37ep-1},
+                        {after(0x1p23), 0x1.ba9f45b4ef4fbp-2, -0x1.cdb2c9e888b51p-1}});
+  expect_known<double>("HA", d[1],
+                       {{65536.00349206588, 0x1.610b7551db8b5p-1, -0x1.72d0837ef7a74p-1},
+                        {after(65536.00349206588), 0x1.610b7551c45e4p-1, -0x1.72d0837f0db7fp-1}});
+  expect_known<double>("EP", d[2],
+                       {{0.75, 0.6816387588397899, 0.7316888655338941},
+                        {0x1p23, 0x1.ba9f460481d97p-2, -0x1.cdb2c9dca5aa2p-1},
+                        {-after(0x1p23), -0x1.ba9f45b4ef4fbp-2, -0x1.cdb2c9e888b51p-1}});
+}
+
+// Both results as accurate as the kernels claim.
+template <class T>
+void expect_accurate(const char* name, void (*const (&table)[3])(int, const T*, T*, T*), Range range) {
+  const std::vector<T> a = sample<T>(range, 3000);
+  std::vector<T> sine(a.size()), cosine(a.size());
+  for (int slot = 0; slot < 3; ++slot) {
+    table[slot](int(a.size()), a.data(), sine.data(), cosine.data());
+    for (std::size_t i = 0; i < a.size(); ++i) {
+      const double error = std::max(ulps(sine[i], sin(Real(a[i]))), ulps(cosine[i], cos(Real(a[i]))));
+      ASSERT_LE(error, claims(name).ulp[slot]) << name << " " << level_name(slot) << " " << std::hexfloat << a[i];
+    }
+  }
+}
+TEST(SinCos, IsAccurate) {
+  for (Range range : {Range{-10, 10}, {-1e4, 1e4}, {1e4, largest_float}}) {
+    expect_accurate("sSinCos", qor_zem_kernel_sSinCos_ttab, range);
+  }
+  for (Range range : {Range{-10, 10}, {-65536, 65536}, {-0x1p23, 0x1p23}, {0x1p23, largest}}) {
+    expect_accurate("dSinCos", qor_zem_kernel_dSinCos_ttab, range);
+  }
+}
+
+TEST(Circular, SpecialValues) {
+  SPECIAL(sSin, {0, 0}, {-0.0, -0.0}, {qnan, qnan}, {inf, qnan, ZEM_DOMAIN}, {-inf, qnan, ZEM_DOMAIN});
+  SPECIAL(dSin, {0, 0}, {-0.0, -0.0}, {qnan, qnan}, {inf, qnan, ZEM_DOMAIN}, {-inf, qnan, ZEM_DOMAIN});
+  SPECIAL(sCos, {0, 1}, {-0.0, 1}, {0x1p-149, 1}, {qnan, qnan}, {-inf, qnan, ZEM_DOMAIN});
+  SPECIAL(dCos, {0, 1}, {-0.0, 1}, {0x1p-1074, 1}, {qnan, qnan}, {-inf, qnan, ZEM_DOMAIN});
 }

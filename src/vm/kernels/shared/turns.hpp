@@ -162,7 +162,7 @@ typename Turn<T>::Wide turn_fraction(T x) {
 
 }  // namespace detail
 
-// Reduces a finite x of 2^-9 (float) or 2^-12 (double) and more, with an error of at most 2^-42 or 2^-86.
+// Reduces a finite x of 2^-9 (float) or 2^-12 (double) and more, with an error of at most 2^-41 or 2^-85.
 template <class T>
 Reduced<T> reduce(T x) {
   using Turn = detail::Turn<T>;

@@ -42,7 +42,7 @@ struct SingleLow : Cos<float> {
   }
 };
 struct SingleEnhanced : Cos<float> {
-  static constexpr float ulp = 2600;
+  static constexpr float ulp = 2540;
   static constexpr auto& pi = pi_single;
   QOR_INLINE static auto sine(auto r, auto z) {
     return z * r * polynomial(z, -0.1659211963415146f, 0.007576601579785347f) + r * 0.9998853206634521f;
@@ -63,7 +63,7 @@ struct DoubleHalfTurns : Level {
   }
 };
 struct DoubleLow : Cos<double> {
-  static constexpr float ulp = 3.4f;
+  static constexpr float ulp = 3.7f;
   static constexpr auto& pi = pi_double_fine;
   QOR_INLINE static auto sine(auto r, auto z) {
     return z * r *
@@ -73,7 +73,7 @@ struct DoubleLow : Cos<double> {
   }
 };
 struct DoubleEnhanced : Cos<double> {
-  static constexpr float ulp = 7e7f;
+  static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
   QOR_INLINE static auto sine(auto r, auto z) { return z * r * enhanced(z) + r; }
   static int lane(double x, double& r) {

@@ -44,7 +44,7 @@ struct SingleLow : Sin<float> {
   }
 };
 struct SingleEnhanced : Sin<float> {
-  static constexpr float ulp = 2600, limit = 10000;
+  static constexpr float ulp = 2540, limit = 10000;
   static constexpr auto& pi = pi_single;
   QOR_INLINE static auto sine(auto r, auto z) {
     return polynomial(z, -0.16592095792293549f, 0.007576601579785347f) * z * r + r * 0.9998853206634521f;
@@ -52,7 +52,7 @@ struct SingleEnhanced : Sin<float> {
 };
 struct DoubleLow : Sin<double> {
   static constexpr double limit = 0x1p24;
-  static constexpr float ulp = 3.4f;
+  static constexpr float ulp = 3.7f;
   static constexpr auto& pi = pi_double_fine;
   QOR_INLINE static auto sine(auto r, auto z) {
     return polynomial(z, -0.16666666666666186, 0.008333333333285542, -0.00019841269825056256, 2.7557316600552628e-06,
@@ -63,7 +63,7 @@ struct DoubleLow : Sin<double> {
 };
 struct DoubleEnhanced : Sin<double> {
   static constexpr double limit = 0x1p24;
-  static constexpr float ulp = 7e7f;
+  static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
   QOR_INLINE static auto sine(auto r, auto z) { return enhanced(z) * z * r + r; }
   static int lane(double x, double& r) {

@@ -53,7 +53,7 @@ struct SingleLow : Both<float> {
   }
 };
 struct SingleEnhanced : Both<float> {
-  static constexpr float ulp = 2600, limit = 10000;
+  static constexpr float ulp = 2540, limit = 10000;
   static constexpr auto& pi = pi_single;
   QOR_INLINE static auto sine(auto r, auto z) {
     return polynomial(z, -0.16592095792293549f, 0.007576601579785347f) * z * r + r * 0.9998853206634521f;
@@ -72,7 +72,7 @@ struct DoubleLow : Both<double> {
 };
 struct DoubleEnhanced : Both<double> {
   static constexpr double limit = 0x1p23;
-  static constexpr float ulp = 7e7f;
+  static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
   QOR_INLINE static auto sine(auto r, auto z) { return enhanced(z) * z * r + r; }
   static int lane(double x, double& sine, double& cosine) {
