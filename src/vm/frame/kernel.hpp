@@ -8,7 +8,8 @@
 //     static constexpr int registers = 2;      // how many registers a step takes side by side (1 if not said)
 //
 //     // Computes every lane and returns a mask of those that `lane` must finish; or returns nothing: there are none.
-//     static auto vector(auto x, auto& r) {
+//     // QOR_INLINE brings it into the frame's loop, with all that it calls if that says the same.
+//     QOR_INLINE static auto vector(auto x, auto& r) {
 //       r = 1.0 / x;
 //       return x == 0.0;
 //     }
@@ -307,7 +308,7 @@ template <class K, std::size_t I, std::size_t O>
     repeat<lanes>([&](auto l) {
       for (std::size_t j = 0; j < I; ++j) set<In>(x[j], l, l < live ? a[j][i + l] : In(idle));
     });
-    const auto vector = [&](auto&&... all) { return k.vector(all...); };
+    const auto vector = [&](auto&&... all) __attribute__((always_inline)) { return k.vector(all...); };
     if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
       spread(vector, x, y);
     } else {
@@ -344,7 +345,7 @@ template <class K, class A, std::size_t I, class R, std::size_t O, class... Scal
 
   if constexpr (has_vector<K, I, O>) {
     constexpr int registers = registers_of<K>, lanes = registers * Vec<In>::lanes;
-    const auto vector = [&](auto&&... all) { return k.vector(all...); };
+    const auto vector = [&](auto&&... all) __attribute__((always_inline)) { return k.vector(all...); };
     std::int64_t i = 0;
     while (n - i >= lanes) {
       bool flagged = false;

@@ -334,6 +334,10 @@ QOR_INLINE Vec<float, N> reciprocal_estimate(Vec<float, N> a) {
   return Vec<float, N>::map([](auto x) { return _mm_rcp_ps(x); }, a);
 }
 template <int N>
+QOR_INLINE Vec<double, N> reciprocal_estimate(Vec<double, N> a) {
+  return Vec<double, N>::map([](auto x) { return _mm_cvtps_pd(_mm_rcp_ps(_mm_cvtpd_ps(x))); }, a);
+}
+template <int N>
 QOR_INLINE Vec<float, N> rsqrt_estimate(Vec<float, N> a) {
   return Vec<float, N>::map([](auto x) { return _mm_rsqrt_ps(x); }, a);
 }
@@ -387,6 +391,22 @@ QOR_INLINE std::pair<Vec<double, N>, Vec<double, N>> gather_pairs(const double (
     const __m128d row0 = _mm_loadu_pd(table[index.v[i][0]]), row1 = _mm_loadu_pd(table[index.v[i][1]]);
     first.v[i] = _mm_unpacklo_pd(row0, row1);
     second.v[i] = _mm_unpackhi_pd(row0, row1);
+  });
+  return {first, second};
+}
+
+template <class I, int N>
+QOR_INLINE std::pair<Vec<float, N>, Vec<float, N>> gather_pairs(const float (*table)[2], Vec<I, N> index) {
+  Vec<float, N> first, second;
+  repeat<N>([&](auto i) {
+    const auto two_rows = [&](int lane) {
+      const auto row = [&](int l) { return reinterpret_cast<const __m64*>(table[index.v[i][l]]); };
+      return _mm_loadh_pi(_mm_castsi128_ps(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(row(lane)))),
+                          row(lane + 1));
+    };
+    const __m128 low = two_rows(0), high = two_rows(2);
+    first.v[i] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(2, 0, 2, 0));
+    second.v[i] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(3, 1, 3, 1));
   });
   return {first, second};
 }

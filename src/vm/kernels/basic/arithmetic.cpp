@@ -13,24 +13,24 @@ struct OneOperation {
 
 template <class T>
 struct Add : OneOperation<T> {
-  static void vector(auto a, auto b, auto& r) { r = a + b; }
+  QOR_INLINE static void vector(auto a, auto b, auto& r) { r = a + b; }
 };
 template <class T>
 struct Sub : OneOperation<T> {
-  static void vector(auto a, auto b, auto& r) { r = a - b; }
+  QOR_INLINE static void vector(auto a, auto b, auto& r) { r = a - b; }
 };
 template <class T>
 struct Mul : OneOperation<T> {
-  static void vector(auto a, auto b, auto& r) { r = a * b; }
+  QOR_INLINE static void vector(auto a, auto b, auto& r) { r = a * b; }
 };
 template <class T>
 struct Sqr : OneOperation<T> {
-  static void vector(auto x, auto& r) { r = x * x; }
+  QOR_INLINE static void vector(auto x, auto& r) { r = x * x; }
 };
 
 template <class T>
 struct Abs : OneOperation<T> {
-  static void vector(auto x, auto& r) { r = abs(x); }
+  QOR_INLINE static void vector(auto x, auto& r) { r = abs(x); }
 };
 struct AbsFloat : Abs<float> {
   static constexpr Environment environment{X87::callers, Sse::callers};
@@ -38,7 +38,7 @@ struct AbsFloat : Abs<float> {
 // x times 1.0 with the sign of x: a NaN keeps its sign and becomes quiet.
 struct AbsDouble : OneOperation<double> {
   static constexpr Environment environment{X87::callers, Sse::callers};
-  static void vector(auto x, auto& r) { r = x * (sign_of(x) | 1.0); }
+  QOR_INLINE static void vector(auto x, auto& r) { r = x * (sign_of(x) | 1.0); }
 };
 
 }  // namespace

@@ -41,7 +41,7 @@ struct InvFloat {
 template <bool refined>
 struct InvEstimated : InvFloat {
   static constexpr float ulp = refined ? refined_ulp : estimated_ulp;
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     r = reciprocal<refined>(x);
     return beyond_estimate(x);
   }
@@ -53,7 +53,7 @@ struct InvEstimated : InvFloat {
 // In the caller's environment only true zeros are reported, never subnormal numbers that count as zero.
 struct InvExactFloat : InvFloat {
   static constexpr Environment environment = callers_environment;
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     r = 1.0f / x;
     return as<std::int32_t>(abs(x)) == 0;
   }
@@ -65,7 +65,7 @@ struct InvExact {
   using Out = T;
   static constexpr int registers = 2;
   static constexpr const char* name = sizeof(T) == 4 ? "vsInvI" : "vdInv";
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     r = T(1) / x;
     return x == T(0);
   }
@@ -81,7 +81,7 @@ struct DivFloat {
 template <bool refined>
 struct DivEstimated : DivFloat {
   static constexpr float ulp = refined ? refined_ulp + 1 : estimated_ulp;
-  static auto vector(auto a, auto b, auto& r) {
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = a * reciprocal<refined>(b);
     return beyond_estimate(b);
   }
@@ -93,7 +93,7 @@ struct DivEstimated : DivFloat {
 // As InvExactFloat; an infinite or undefined a is no error either.
 struct DivExactFloat : DivFloat {
   static constexpr Environment environment = callers_environment;
-  static auto vector(auto a, auto b, auto& r) {
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = a / b;
     return (as<std::int32_t>(abs(b)) == 0) & ~not_finite(a);
   }
@@ -105,7 +105,7 @@ struct DivExact {
   using Out = T;
   static constexpr int registers = 2;
   static constexpr const char* name = sizeof(T) == 4 ? "vsDivI" : "vdDiv";
-  static auto vector(auto a, auto b, auto& r) {
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = a / b;
     return b == T(0);
   }
@@ -154,7 +154,7 @@ struct LinearFraction {
 template <class T>
 struct FractionOfBoth : LinearFraction<T> {
   using LinearFraction<T>::LinearFraction;
-  auto vector(auto a, auto b, auto& r) const {
+  QOR_INLINE auto vector(auto a, auto b, auto& r) const {
     const auto d = b * this->scaleb + this->shiftb;
     r = (a * this->scalea + this->shifta) * fraction_reciprocal(d);
     return beyond_fraction_reciprocal(d);
@@ -170,13 +170,13 @@ struct FractionOfA : LinearFraction<T> {
   T factor;
   FractionOfA(T scalea, T shifta, T scaleb, T shiftb)
       : LinearFraction<T>(scalea, shifta, scaleb, shiftb), factor(1 / shiftb) {}
-  void vector(auto a, auto& r) const { r = (a * this->scalea + this->shifta) * factor; }
+  QOR_INLINE void vector(auto a, auto& r) const { r = (a * this->scalea + this->shifta) * factor; }
 };
 // For scalea = 0: a is not read.
 template <class T>
 struct FractionOfB : LinearFraction<T> {
   using LinearFraction<T>::LinearFraction;
-  auto vector(auto b, auto& r) const {
+  QOR_INLINE auto vector(auto b, auto& r) const {
     const auto d = b * this->scaleb + this->shiftb;
     r = fraction_reciprocal(d) * this->shifta;
     return beyond_fraction_reciprocal(d);

@@ -17,7 +17,7 @@ struct Exact {
 // By the processor's rounding instruction. Rint and NearbyInt round as the environment does, always to nearest even.
 template <class T, int control>
 struct RoundTo : Exact<T> {
-  static void vector(auto x, auto& r) { r = round_to_integral<control>(x); }
+  QOR_INLINE static void vector(auto x, auto& r) { r = round_to_integral<control>(x); }
 };
 template <class T>
 using Ceil = RoundTo<T, _MM_FROUND_TO_POS_INF>;
@@ -33,7 +33,7 @@ using NearbyInt = RoundTo<T, _MM_FROUND_CUR_DIRECTION | _MM_FROUND_NO_EXC>;
 // To the nearest integer, halves away from zero.
 template <class T, int exceptions = 0>
 struct Round : Exact<T> {
-  static void vector(auto x, auto& r) {
+  QOR_INLINE static void vector(auto x, auto& r) {
     // From 2^23 or 2^52 on every number is an integer; x + 0 makes a NaN quiet.
     constexpr T integral_from = sizeof(T) == 4 ? T(0x1p23) : T(0x1p52);
     const auto large = top_outside(x, 0, top_of(integral_from));
@@ -63,7 +63,7 @@ T fraction_of_special(T x) {
 
 template <class T>
 struct Frac : Exact<T> {
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     r = fraction(x, round_to_integral<_MM_FROUND_TO_ZERO>(x));
     return not_finite(x);
   }
@@ -72,7 +72,7 @@ struct Frac : Exact<T> {
 
 template <class T>
 struct Modf : Exact<T> {
-  static auto vector(auto x, auto& whole, auto& part) {
+  QOR_INLINE static auto vector(auto x, auto& whole, auto& part) {
     whole = round_to_integral<_MM_FROUND_TO_ZERO>(x);
     part = fraction(x, whole);
     return not_finite(x);

@@ -16,7 +16,7 @@ struct Pick {
 
 template <class T>
 struct CopySign : Pick<T> {
-  static void vector(auto a, auto b, auto& r) { r = copysign(a, b); }
+  QOR_INLINE static void vector(auto a, auto b, auto& r) { r = copysign(a, b); }
 };
 
 // The number next to a on the way to b: its bit pattern one up or down.
@@ -26,7 +26,7 @@ struct NextAfter : Pick<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsNextAfter" : "vdNextAfter";
   static constexpr Bits sign = std::numeric_limits<Bits>::min();
 
-  static auto vector(auto a, auto b, auto& r) {
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     const auto from = as<Bits>(a), to = as<Bits>(b);
     const auto outwards = ((from ^ to) >= 0) & (as<Bits>(abs(b)) > as<Bits>(abs(a)));  // -1 where |r| > |a|
     const auto step = -(outwards + outwards) - 1;
@@ -61,7 +61,7 @@ struct NextAfter : Pick<T> {
 // a - b where it is positive, else +0; a NaN stays one, b's before a's.
 template <class T>
 struct Fdim : Pick<T> {
-  static auto vector(auto a, auto b, auto& r) {
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = as<T>(b < a) & (a - b);
     return not_finite(a) | not_finite(b);
   }
@@ -86,14 +86,14 @@ struct Extreme : Pick<T> {
 };
 template <class T>
 struct Fmax : Extreme<T> {
-  static auto vector(auto a, auto b, auto& r) {
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = max(a, b);
     return not_finite(a) | not_finite(b);
   }
 };
 template <class T>
 struct Fmin : Extreme<T> {
-  static auto vector(auto a, auto b, auto& r) {
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = min(a, b);
     return not_finite(a) | not_finite(b);
   }
@@ -101,14 +101,14 @@ struct Fmin : Extreme<T> {
 // By magnitude; the greater (MaxMag) or lesser (MinMag) value of two as large, a when they compare equal.
 template <class T>
 struct MaxMag : Extreme<T> {
-  static auto vector(auto a, auto b, auto& r) {
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = select(abs(a) == abs(b), max(b, a), select(abs(b) < abs(a), a, b));
     return not_finite(a) | not_finite(b);
   }
 };
 template <class T>
 struct MinMag : Extreme<T> {
-  static auto vector(auto a, auto b, auto& r) {
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = select(abs(a) == abs(b), min(b, a), select(abs(a) < abs(b), a, b));
     return not_finite(a) | not_finite(b);
   }

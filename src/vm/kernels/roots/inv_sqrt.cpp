@@ -62,7 +62,7 @@ struct InvSqrt {
 
 struct InvSqrtDouble : InvSqrt<double> {
   static constexpr float ulp = 0.55f;
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     const auto y = inverse_root_estimate(x), y2 = y * y;
     const auto high = as<double>(as<std::uint64_t>(x) & 0xFFFFFFFFF8000000), low = x - high;
     const auto e = (1.0 - high * y2) - low * y2;
@@ -75,7 +75,7 @@ struct InvSqrtDouble : InvSqrt<double> {
 
 struct InvSqrtFloat : InvSqrt<float> {
   static constexpr float ulp = 0.98f;
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     // Nine bits of the estimate, so that its square is exact. It must not be flushed to zero: x ends at 2^125.
     const auto y = as<float>(as<std::uint32_t>(inverse_root_estimate(x)) & 0xFFFF8000);
     const auto e = (y * y) * x - 1.0f;
@@ -86,7 +86,7 @@ struct InvSqrtFloat : InvSqrt<float> {
 
 struct InvSqrtFloatFast : InvSqrt<float> {
   static constexpr float ulp = 5;
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     // One step of Newton's method.
     const auto y = inverse_root_estimate(x);
     r = (y * -0.5f) * ((x * y) * y - 3.0f);

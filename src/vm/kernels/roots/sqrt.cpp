@@ -15,7 +15,7 @@ struct Sqrt {
   static constexpr const char* name = sizeof(T) == 4 ? "vsSqrt" : "vdSqrt";
   static constexpr int registers = 2;
 
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     // A subnormal number that counts as zero comes back whole.
     r = select(x == T(0), x, sqrt(x));
     return x < T(0);
@@ -33,7 +33,7 @@ struct Sqrt {
 // Half the time for half the digits.
 struct SqrtEstimated : Sqrt<float> {
   static constexpr float ulp = 6144;
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     r = x * inverse_root_estimate(x);
     return outside(x, std::numeric_limits<float>::min(), std::numeric_limits<float>::infinity());
   }

@@ -1,0 +1,152 @@
+// Vector math beside what a user would call otherwise: a loop over the C library, and SLEEF's SSE4 functions.
+//
+// Every contender runs over the same 1,000 arguments. The table shows nanoseconds an element, and how many times as
+// fast as each rival the high-accuracy level is. Takes Google Benchmark's options; --benchmark_filter=dExp picks a
+// function.
+#include <benchmark/benchmark.h>
+#include <qor/vector_math.h>
+#include <sleef.h>
+
+#include <cmath>
+#include <cstdio>
+#include <map>
+#include <random>
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr int count = 1000;
+
+template <class T>
+struct Data {
+  std::vector<T> a, b, r;
+  Data(double from, double to) : a(count), b(count), r(count) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> number(from, to);
+    for (int i = 0; i < count; ++i) a[i] = T(number(random)), b[i] = T(number(random));
+  }
+};
+
+template <class Call>
+void add(const std::string& name, Call call) {
+  benchmark::RegisterBenchmark(name.c_str(), [=](benchmark::State& state) {
+    auto own = call;
+    for (auto _ : state) {
+      own();
+      benchmark::ClobberMemory();
+    }
+    state.SetItemsProcessed(state.iterations() * count);
+  });
+}
+
+template <class T, class Vector, class Function>
+void add_loop(const std::string& name, Data<T> data, Function function) {
+  add(name, [=]() mutable {
+    if constexpr (std::is_same_v<Vector, void>) {
+      for (int i = 0; i < count; ++i) data.r[i] = function(data.a[i], data.b[i]);
+    } else {
+      constexpr int lanes = 16 / sizeof(T);
+      for (int i = 0; i < count; i += lanes) {
+        const auto& a = reinterpret_cast<const Vector&>(data.a[i]);
+        const auto& b = reinterpret_cast<const Vector&>(data.b[i]);
+        reinterpret_cast<Vector&>(data.r[i]) = function(a, b);
+      }
+    }
+  });
+}
+
+// Shows all contenders of a function in one line.
+class Table : public benchmark::BenchmarkReporter {
+ public:
+  bool ReportContext(const Context&) override {
+    std::printf("%-12s%9s%9s%9s%9s%9s%10s%10s\n", "ns/element", "LA", "HA", "EP", "libm", "SLEEF", "HA:libm",
+                "HA:SLEEF");
+    return true;
+  }
+  void ReportRuns(const std::vector<Run>& runs) override {
+    for (const Run& run : runs) {
+      if (run.run_type == Run::RT_Aggregate && run.aggregate_name != "median") continue;
+      const std::string name = run.benchmark_name();
+      const auto slash = name.find('/');
+      const std::string contender = name.substr(slash + 1, name.find('/', slash + 1) - slash - 1);
+      order_.try_emplace(name.substr(0, slash), order_.size());
+      times_[name.substr(0, slash)][contender.substr(0, contender.find('_'))] = run.GetAdjustedRealTime() / count;
+    }
+  }
+  void Finalize() override {
+    std::map<std::size_t, std::string> functions;
+    for (const auto& [name, place] : order_) functions[place] = name;
+    for (const auto& [place, name] : functions) {
+      auto& time = times_[name];
+      std::printf("%-12s", name.c_str());
+      for (const char* contender : {"LA", "HA", "EP", "libm", "SLEEF"})
+        print(time.count(contender), time[contender], "%9.2f");
+      print(time["libm"] > 0, time["libm"] / time["HA"], "%10.2f");
+      print(time["SLEEF"] > 0, time["SLEEF"] / time["HA"], "%10.2f");
+      std::puts("");
+    }
+  }
+
+ private:
+  static void print(bool known, double value, const char* format) {
+    if (known)
+      std::printf(format, value);
+    else
+      std::printf("%*s", format[1] == '9' ? 9 : 10, "-");
+  }
+  std::map<std::string, std::map<std::string, double>> times_;
+  std::map<std::string, std::size_t> order_;
+};
+
+constexpr const char* levels[] = {"/LA", "/HA", "/EP"};
+
+#define ONE(t, T, V, F, from, to, libm, sleef)                                                         \
+  if (qor_zem_kernel_##t##F##_ttab[0]) {                                                               \
+    Data<T> data(from, to);                                                                            \
+    for (int slot = 0; slot < 3; ++slot) {                                                             \
+      add(#t #F + std::string(levels[slot]),                                                           \
+          [=]() mutable { qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.r.data()); }); \
+    }                                                                                                  \
+    add_loop<T, void>(#t #F "/libm", data, [](T x, T) { return T(libm); });                            \
+    add_loop<T, V>(#t #F "/SLEEF", data, [](V x, V) { return sleef; });                                \
+  }
+#define TWO(t, T, V, F, from, to, libm, sleef)                                                                        \
+  if (qor_zem_kernel_##t##F##_ttab[0]) {                                                                              \
+    Data<T> data(from, to);                                                                                           \
+    for (int slot = 0; slot < 3; ++slot) {                                                                            \
+      add(#t #F + std::string(levels[slot]),                                                                          \
+          [=]() mutable { qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.b.data(), data.r.data()); }); \
+    }                                                                                                                 \
+    add_loop<T, void>(#t #F "/libm", data, [](T x, T y) { return T(libm); });                                         \
+    add_loop<T, V>(#t #F "/SLEEF", data, [](V x, V y) { return sleef; });                                             \
+  }
+#define BOTH(form, F, from, to, libm, sleef)                                              \
+  form(d, double, __m128d, F, from, to, libm, Sleef_##sleef##d2_u10sse4 ARGUMENTS_##form) \
+      form(s, float, __m128, F, from, to, libm, Sleef_##sleef##f4_u10sse4 ARGUMENTS_##form)
+#define ARGUMENTS_ONE (x)
+#define ARGUMENTS_TWO (x, y)
+
+void add_all() {
+  TWO(d, double, __m128d, Add, -1, 1, x + y, x + y)
+  TWO(s, float, __m128, Mul, -1, 1, x* y, x* y)
+  TWO(d, double, __m128d, Div, 1, 2, x / y, x / y)
+  ONE(d, double, __m128d, Ceil, -9, 9, std::ceil(x), _mm_ceil_pd(x))
+  BOTH(ONE, Exp, -20, 20, std::exp(x), exp)
+  BOTH(ONE, Exp2, -20, 20, std::exp2(x), exp2)
+  BOTH(ONE, Exp10, -20, 20, std::pow(decltype(x)(10), x), exp10)
+  BOTH(ONE, Expm1, -1, 1, std::expm1(x), expm1)
+  BOTH(ONE, Ln, 0.001, 1000, std::log(x), log)
+  BOTH(ONE, Log10, 0.001, 1000, std::log10(x), log10)
+  BOTH(ONE, Log2, 0.001, 1000, std::log2(x), log2)
+  BOTH(ONE, Log1p, -0.5, 10, std::log1p(x), log1p)
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  benchmark::Initialize(&argc, argv);
+  add_all();
+  Table table;
+  benchmark::RunSpecifiedBenchmarks(&table);
+}

@@ -1,0 +1,135 @@
+// e^x.
+#include "vm/kernels/explog/exp.hpp"
+
+namespace qor::vm {
+namespace {
+
+struct ExpDouble {
+  using In = double;
+  using Out = double;
+  static constexpr const char* name = "vdExp";
+  static constexpr int registers = 2;
+  // Results up to 708.396 in size are normal numbers.
+  static auto unusual(auto x) { return top_outside(x, 0, 0x4086232B); }
+  static int lane(double x, double& r) { return exp_lane(x, r); }
+};
+
+struct ExpDoubleHigh : ExpDouble {
+  static constexpr float ulp = 0.53;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    // r = x - n ln2/64
+    const auto shifted = x * BaseE::steps + integer_shifter<double>, n = shifted - integer_shifter<double>;
+    const auto rest = (x - n * BaseE::step_high) - n * BaseE::step_low;
+    const auto q =
+        polynomial(rest, 0.49999999999947747, 0.16666666666677971, 0.041666723686623851, 0.0083333341644141103);
+    r = from_pairs<6>(tables::exp2_pairs_64, q * (rest * rest) + rest, shifted);
+    return unusual(x);
+  }
+};
+
+struct ExpDoubleLow : ExpDouble {
+  static constexpr float ulp = 2.8;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto scaled = x * 1477.3197218702985;  // 1024/ln 2
+    const auto n = round_to_integral<_MM_FROUND_TO_NEAREST_INT>(scaled), shifted = scaled + integer_shifter<double>;
+    const auto rest = (x - n * 0x1.62e42fecp-11) - n * 0x1.d1cf79abc9e3bp-42;
+    const auto p = polynomial(rest, 1.0, 1.0, 0.50000000357965391, 0.16666666666666669);
+    r = times_power<10>(gather(tables::exp2_1024, table_index<10>(shifted)) * p, shifted);
+    return unusual(x);
+  }
+};
+
+struct ExpDoubleFast : ExpDouble {
+  static constexpr float ulp = 0x1p25;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto shifted = x * 184.66496523378731 + integer_shifter<double>, n = shifted - integer_shifter<double>;
+    const auto rest = x - n * 0.0054152123481245725;  // ln2/128
+    const auto p = polynomial(rest, 1.0, 1.0, 0.49999908361121337);
+    r = times_power<7>(gather(tables::exp2_128, table_index<7>(shifted)) * p, shifted);
+    return unusual(x);
+  }
+};
+
+constexpr float largest = 88.7228317f, least_normal = -87.3365402f, least = -103.972076f;
+constexpr float log2_e = 1.44269502f, ln2_high = 0x1.62e4p-1f, ln2_low = 0x1.7f7d1cp-20f;
+
+struct ExpFloat {
+  using In = float;
+  using Out = float;
+  static constexpr const char* name = "vsExp";
+  static constexpr int registers = 2;
+  static auto unusual(auto x) { return top_outside(x, 0, 0x42AEAC50); }  // |x| > 87.33654
+};
+
+struct ExpFloatHigh : ExpFloat {
+  static constexpr float ulp = 0.56;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto shifted = x * 184.664963f + integer_shifter<float>, n = shifted - integer_shifter<float>;
+    const auto rest = (x - n * 0x1.63p-8f) + n * 0x1.bd0106p-20f;  // ln2/128
+    r = from_pairs<7>(tables::exp2f_pairs_128, (rest * rest) * 0.5f + rest, shifted);
+    return unusual(x);
+  }
+  static int lane(float x, float& r) { return exp_lane(x, r); }
+};
+
+// The other two levels go without a table; what they can't take is computed in float as well.
+struct ExpFloatPlain : ExpFloat {
+  static int lane(float x, float& r) {
+    if (!std::isfinite(x)) {
+      r = x == -std::numeric_limits<float>::infinity() ? 0 : x * x;
+      return ZEM_OK;
+    }
+    if (x > largest) {
+      r = std::numeric_limits<float>::infinity();
+      return ZEM_OVERFLOW;
+    }
+    if (x < least) {
+      r = 0;
+      return ZEM_UNDERFLOW;
+    }
+    const float shifted = x * log2_e + integer_shifter<float>, n = shifted - integer_shifter<float>;
+    const float rest = (x - n * ln2_high) - n * ln2_low;
+    const float p =
+        polynomial(rest, 1.00000012f, 1.00000012f, 0.499988705f, 0.166663259f, 0.0419175252f, 0.00838111248f);
+    const int k = std::int16_t(std::bit_cast<std::uint32_t>(shifted));
+    const auto power = [](int exponent) { return std::bit_cast<float>(std::uint32_t(exponent + 127) << 23); };
+    if (x < least_normal) {
+      r = p * power(k + 60) * 0x1p-60f;
+      return ZEM_UNDERFLOW;
+    }
+    r = k < 128 ? p * power(k) : p * power(127) * 2;
+    return ZEM_OK;
+  }
+};
+
+struct ExpFloatLow : ExpFloatPlain {
+  static constexpr float ulp = 2.8;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto shifted = x * log2_e + integer_shifter<float>, n = shifted - integer_shifter<float>;
+    const auto rest = (x - n * ln2_high) - n * ln2_low;
+    r = times_power<0>(polynomial(rest, 1.0f, 0.999999881f, 0.49999392f, 0.166674316f, 0.0418735221f, 0.00829171948f),
+                       shifted);
+    return unusual(x);
+  }
+};
+
+struct ExpFloatFast : ExpFloatPlain {
+  static constexpr float ulp = 3400;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto scaled = x * log2_e, shifted = scaled + integer_shifter<float>;
+    const auto rest = scaled - (shifted - integer_shifter<float>);
+    r = times_power<0>(polynomial(rest, 1.0f, 0.693178296f, 0.242028862f, 0.0555040054f), shifted);
+    return unusual(x);
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(dExp, la, ExpDoubleLow)
+QOR_UNARY(dExp, ha, ExpDoubleHigh)
+QOR_UNARY(dExp, ep, ExpDoubleFast)
+QOR_UNARY(sExp, la, ExpFloatLow)
+QOR_UNARY(sExp, ha, ExpFloatHigh)
+QOR_UNARY(sExp, ep, ExpFloatFast)

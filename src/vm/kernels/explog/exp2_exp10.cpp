@@ -1,0 +1,108 @@
+// 2^x and 10^x, one kernel for all levels.
+#include "vm/kernels/explog/exp.hpp"
+
+namespace qor::vm {
+namespace {
+
+// 2^x - 1 for |x| up to 1/128
+template <class V>
+QOR_INLINE V power_less_one(V x) {
+  return polynomial(x, 0.69314718055994529, 0.24022650695884967, 0.05550410866607508, 0.0096181422696537591,
+                    0.0013333417185814622) *
+         x;
+}
+constexpr double shifter_64ths = 0x1.8p46;  // leaves x to the nearest 1/64
+
+int exp2_lane(double x, double& r) {
+  if (!std::isfinite(x)) {
+    r = x == -std::numeric_limits<double>::infinity() ? 0 : x * x;
+    return ZEM_OK;
+  }
+  if (x >= 1024) {
+    r = std::numeric_limits<double>::infinity();
+    return ZEM_OVERFLOW;
+  }
+  if (x <= -1075) {
+    r = 0;
+    return ZEM_UNDERFLOW;
+  }
+  const double shifted = x + shifter_64ths, p = power_less_one(x - (shifted - shifter_64ths));
+  const auto bits = std::bit_cast<std::uint64_t>(shifted);
+  const std::uint32_t m = std::uint32_t(bits) >> 6;
+  const auto [high, relative_low] = tables::exp2_relative_64[bits & 63];
+  const double y = (p + relative_low) * high + high;
+  if (x < -1022) {
+    r = y * power_of_two((m + 1123) & 0x7FF) * 0x1p-100;
+    return ZEM_UNDERFLOW;
+  }
+  const std::uint32_t exponent = (m + 1023) & 0x7FF;
+  r = exponent != 0x7FF ? y * power_of_two(exponent) : y * 0x1p1023 * 2;
+  return ZEM_OK;
+}
+
+template <class T>
+struct Power {
+  using In = T;
+  using Out = T;
+  static constexpr int registers = 2;
+};
+
+struct Exp2Double : Power<double> {
+  static constexpr const char* name = "vdExp2";
+  static constexpr float ulp = 0.53;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto shifted = x + shifter_64ths;
+    r = from_pairs<6>(tables::exp2_pairs_64, power_less_one(x - (shifted - shifter_64ths)), shifted);
+    return top_outside(x, 0, 0x408FF000);  // |x| < 1022
+  }
+  static int lane(double x, double& r) { return exp2_lane(x, r); }
+};
+
+struct Exp2Float : Power<float> {
+  static constexpr const char* name = "vsExp2";
+  static constexpr float ulp = 0.67;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    constexpr float shifter = 0x1.8p17f;
+    const auto shifted = x + shifter, rest = x - (shifted - shifter);
+    r = from_pairs<6>(tables::exp2f_pairs_64, (rest * 0.240226686f + 0.693149745f) * rest, shifted);
+    return top_outside(x, 0, 0x42FC0001);  // |x| <= 126
+  }
+  static int lane(float x, float& r) { return exponential<exp2_lane>(x, r, -126); }
+};
+
+struct Exp10Double : Power<double> {
+  static constexpr const char* name = "vdExp10";
+  static constexpr float ulp = 0.52;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    constexpr double shifter = 0x1.8p52 + 0x1p47;
+    const auto shifted = x * 425.20679614558236 + shifter, n = shifted - shifter;  // 128/log10 2
+    const auto rest = (x - n * 0x1.3441350ap-9) + n * 0x1.0c0219dc1da99p-46;
+    const auto p = polynomial(rest, 2.3025850929940459, 2.650949055239026, 2.0346785917911965, 1.1712555494866221,
+                              0.53964245129450683) *
+                   rest;
+    r = from_pairs<7>(tables::exp2_pairs_128, p, shifted);
+    return top_outside(x, 0, 0x40733A71);  // |x| < 307.6526
+  }
+  static int lane(double x, double& r) { return exponential<BaseTen>(x, r); }
+};
+
+struct Exp10Float : Power<float> {
+  static constexpr const char* name = "vsExp10";
+  static constexpr float ulp = 0.55;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto shifted = x * 425.206787f + integer_shifter<float>, n = shifted - integer_shifter<float>;
+    const auto rest = (x - n * 0x1.348p-9f) + n * 0x1.f657bp-20f;
+    r = from_pairs<7>(tables::exp2f_pairs_128, (rest * 2.65094972f + 2.30258727f) * rest, shifted);
+    return top_outside(x, 0, 0x4217B819);  // |x| <= 37.92978
+  }
+  static int lane(float x, float& r) { return exponential<exponential<BaseTen>>(x, r, -37.9297791f); }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(dExp2, la_ha_ep, Exp2Double)
+QOR_UNARY(sExp2, la_ha_ep, Exp2Float)
+QOR_UNARY(dExp10, la_ha_ep, Exp10Double)
+QOR_UNARY(sExp10, la_ha_ep, Exp10Float)

@@ -1,0 +1,127 @@
+// e^x - 1, accurate near 0 too. Contiguous arrays are computed element by element in double; other increments take a
+// vector formula in the precision of the arrays.
+#include "vm/kernels/explog/exp.hpp"
+
+namespace qor::vm {
+namespace {
+
+// Evaluated when the program runs, these raise the flags that the result calls for.
+const volatile double tiny = 0x1p-1000, huge = 0x1p1000;
+
+// x^2/2 + x^3/6 + ... in z = x^2
+double beyond_linear(double x, double z) {
+  return ((0.0013888892980155269 * z + 0.041666666666664499) * z +
+          (0.0083333358788653042 * z + 0.16666666666665733) * x) *
+             z +
+         z * 0.5;
+}
+
+// Everything but x above the overflow bound.
+double expm1(double x) {
+  const auto upper = std::int32_t(std::bit_cast<std::uint64_t>(x) >> 32);
+  const std::uint32_t size = upper & 0x7FFFFFFF;
+  if (size > 0x4055A92C && x < 0) return -1 + tiny;  // from -86.64 on
+  if (size <= 0x3F6FFFFF) {                          // |x| < 2^-8
+    if (size > 0x3C5FFFFF) return x + beyond_linear(x, x * x);
+    return x == 0 ? x : x + tiny * tiny;
+  }
+  // x = (128 m + j) ln2/128 + r with j from -64 to 63, and e^r = h + w where h is 1 + r to 20 digits
+  const double shifted = x * 184.66496523378731 + integer_shifter<double>, n = shifted - integer_shifter<double>;
+  const double first = x - n * 0x1.62e42p-8, second = n * 0x1.fdf473de6af28p-29;
+  const double r_high = first - second, r_low = (first - r_high) - second, r = r_high + r_low;
+  const double h = (r_high + (0x1p32 + 1)) - 0x1p32;
+  const double w = beyond_linear(r, r * r) + ((r_high - (h - 1)) + r_low);
+  const auto low_bits = std::int32_t(std::bit_cast<std::uint64_t>(shifted));
+  const int j = std::int32_t(std::uint32_t(low_bits) << 25) >> 25, m = (low_bits - j) >> 7;
+  const auto [table_high, table_low] = tables::expm1_centred_128[j + 64];
+  const double head = h * table_high, tail = w * table_high + (h + w) * table_low;
+  if (upper > 0x4055A92C) return (head + tail) * power_of_two(m + 511) * 0x1p512;
+  const double power = power_of_two(m + 1023);
+  if (upper > 0x404419EC) return power * (head + tail);  // from 40.2 on the 1 doesn't count
+  const double e_high = head * power, e_low = tail * power;
+  if (size - 0x4042388E < 0x34E64) return (e_low - 1) + e_high;
+  const double d = e_high - 1;
+  return d + (e_low - ((d + 1) - e_high));
+}
+
+template <class T>
+struct Expm1 {
+  using In = T;
+  using Out = T;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsExpm1" : "vdExpm1";
+  static constexpr float ulp = 0.52;
+  static constexpr Environment environment{X87::double_precision, Sse::callers};
+  static constexpr T largest = sizeof(T) == 4 ? T(88.7228317f) : T(709.782712893384);
+
+  static int lane(T x, T& r) {
+    if (std::isnan(x)) {
+      r = x + x;
+    } else if (x <= largest) {
+      r = x == -std::numeric_limits<T>::infinity() ? T(-1) : T(expm1(x));
+    } else {
+      r = std::isinf(x) ? x : T(huge * huge);
+      return std::isinf(x) ? ZEM_OK : ZEM_OVERFLOW;
+    }
+    return ZEM_OK;
+  }
+};
+
+struct Expm1Double {
+  static constexpr double steps = 184.66496523378731, step_high = 0x1.62e42fef8p-8, step_low = 0x1.1cf79abc9e3b4p-43;
+  static constexpr int bits = 7, cut = 27;
+  static constexpr double largest = 707.70327135170407;
+  static constexpr auto& table = tables::expm1_128;
+  static auto beyond_linear(auto r) {
+    const auto z = r * r;
+    return ((r * 0.0083333358788305473 + 0.041666679394326687) * z + (r * 0.166666666666658 + 0.49999999999997669)) * z;
+  }
+};
+struct Expm1Float {
+  static constexpr float steps = 92.3324814f, step_high = 0x1.63p-7f, step_low = -0x1.bd0106p-19f;
+  static constexpr int bits = 6, cut = 12;
+  static constexpr float largest = 86.6433945f;
+  static constexpr auto& table = tables::expm1f_64;
+  static auto beyond_linear(auto r) { return (r * r) * (r * 0.16666697f + 0.500000894f); }
+};
+
+template <class T>
+struct Expm1Strided {
+  using In = T;
+  using Out = T;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsExpm1I" : "vdExpm1I";
+  using Parts = std::conditional_t<sizeof(T) == 4, Expm1Float, Expm1Double>;
+
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    using V = decltype(x);
+    // e^rest = 1 + lead + q, where lead has few digits
+    const auto shifted = x * Parts::steps + integer_shifter<T>, n = shifted - integer_shifter<T>;
+    const auto first = x - n * Parts::step_high, second = n * Parts::step_low, rest = first - second;
+    const auto cut = as<T>(as<IntegerOf<T>>(first) & (IntegerOf<T>(-1) << Parts::cut));
+    const auto lead = select(first == x, first, cut);
+    const auto q = Parts::beyond_linear(rest) + ((first - lead) - second);
+    // high + low = 2^(n/N); the sum high + high lead - 1 loses nothing
+    const auto [table_high, table_low] = gather_pairs(Parts::table, table_index<Parts::bits>(shifted));
+    const auto high = times_power<Parts::bits>(table_high, shifted);
+    const auto low = table_low * times_power<Parts::bits>(V(T(1)), shifted);
+    const auto less_one = high - T(1), above_one = abs(high) > T(1);
+    const auto lost = (select(above_one, high, T(-1)) - less_one) + select(above_one, V(T(-1)), high);
+    const auto product = high * lead, sum = less_one + product;
+    const auto correction = ((less_one - sum) + product) + q * high;
+    r = ((((q + lead) * low + (lost + low)) + correction) + sum) | sign_of(x);
+    return above(abs(x), Parts::largest);
+  }
+  static int lane(T x, T& r) {
+    if (!(x < 0)) return exp_lane(x, r);
+    r = -1;
+    return ZEM_OK;
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY_UNIT(dExpm1, la_ha_ep, Expm1<double>)
+QOR_UNARY_UNIT(sExpm1, la_ha_ep, Expm1<float>)
+QOR_UNARY_STRIDED(dExpm1, la_ha_ep, Expm1Strided<double>)
+QOR_UNARY_STRIDED(sExpm1, la_ha_ep, Expm1Strided<float>)

@@ -1,0 +1,111 @@
+// The natural logarithm.
+#include "vm/kernels/explog/log.hpp"
+#include "vm/kernels/explog/near_one.hpp"
+
+namespace qor::vm {
+namespace {
+
+struct LnDouble {
+  using In = double;
+  using Out = double;
+  static constexpr const char* name = "vdLn";
+  static constexpr int registers = 2;
+  static int lane(double x, double& r) { return ln_lane(x, r); }
+};
+
+struct LnDoubleHigh : LnDouble {
+  static constexpr float ulp = 1.1;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto [u, row, R] = multiply<512, 26>(x, 0x1p-10, 1.0);
+    const auto [table_high, table_low] = gather_pairs(tables::ln_multiplier, row);
+    const auto exponent = exponent_field(x);
+    // The high part of the exponent's share is exact, and what its sum with u loses is kept.
+    const auto high = exponent * 0x1.62e42fefap-1 + table_high, low = exponent * 0x1.cf79abc9ep-40 + table_low;
+    const auto sum = u + high, lost = (high - sum) + u;
+    const auto u2 = u * u;
+    const auto p =
+        ((u * 0.2000003665949424 - 0.2500003054940248) * u2 + (u * 0.33333333333308374 - 0.49999999999988803)) * u2;
+    r = ((lost + low) + p) + sum;
+    return no_plain_positive(x);
+  }
+};
+
+// R up to 724 belongs to significands from sqrt 2 on, which count as half as large.
+template <class V>
+QOR_INLINE V folded_exponent(V x, V R) {
+  return exponent_field(x) - select(R > 724.0, V(1023.0), 1022.0);
+}
+
+struct LnDoubleLow : LnDouble {
+  static constexpr float ulp = 3.9;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto [u, row, R] = multiply<512, 26>(x, 0x1p-10, 1.0);
+    const auto u2 = u * u;
+    const auto p =
+        ((u * 0.2000003665949424 - 0.2500003054940248) * u2 + (u * 0.33333333333308374 - 0.49999999999988803)) * u2 + u;
+    r = (p + gather(tables::ln_folded, row)) + folded_exponent(x, R) * 0.6931471805599453;
+    return no_plain_positive(x);
+  }
+};
+
+struct LnDoubleFast : LnDouble {
+  static constexpr float ulp = 0x1p24;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto [u, row, R] = multiply<512, 0>(x, 0x1p-10, 1.0);
+    const auto p = (u * u) * (u * 0.33333333333308374 - 0.49999999999988803) + u;
+    r = (p + gather(tables::ln_folded, row)) + folded_exponent(x, R) * 0.6931471805599453;
+    return no_plain_positive(x);
+  }
+};
+
+// In float a polynomial does without a table: ln x = k ln 2 + ln(1 + f).
+struct LnFloat {
+  using In = float;
+  using Out = float;
+  static constexpr const char* name = "vsLn";
+  static constexpr int registers = 2;
+  static int lane(float x, float& r) { return ln_lane(x, r); }
+};
+
+struct LnFloatHigh : LnFloat {
+  static constexpr float ulp = 0.9;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto [k, m] = near_one(x);
+    const auto f = m - 1.0f;
+    const auto p = polynomial(f, -0.5f, 0.333332151f, -0.249997973f, 0.200104058f, -0.16680488f, 0.140058696f,
+                              -0.121842608f, 0.139844373f, -0.12891686f);
+    r = k * 0x1.62e4p-1f + (k * 0x1.7f7d1cp-20f + (p * f * f + f));
+    return no_plain_positive(x);
+  }
+};
+struct LnFloatLow : LnFloat {
+  static constexpr float ulp = 3.9;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto [k, m] = near_one(x);
+    const auto f = m - 1.0f;
+    const auto p =
+        polynomial(f, -0.5f, 0.333365649f, -0.250046641f, 0.198225036f, -0.164624572f, 0.169648811f, -0.151772052f);
+    r = k * 0.693147182f + (p * f * f + f);
+    return no_plain_positive(x);
+  }
+};
+struct LnFloatFast : LnFloat {
+  static constexpr float ulp = 3000;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto [k, m] = near_one(x);
+    const auto f = m - 1.0f;
+    r = k * 0.693147182f + (polynomial(f, -0.5f, 0.332896233f, -0.267402589f, 0.219883725f) * f * f + f);
+    return no_plain_positive(x);
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(dLn, la, LnDoubleLow)
+QOR_UNARY(dLn, ha, LnDoubleHigh)
+QOR_UNARY(dLn, ep, LnDoubleFast)
+QOR_UNARY(sLn, la, LnFloatLow)
+QOR_UNARY(sLn, ha, LnFloatHigh)
+QOR_UNARY(sLn, ep, LnFloatFast)

@@ -1,0 +1,111 @@
+// What the logarithms share: x = 2^e m, and an integer R near c/m makes u = m R - c small. A table has the logarithm of
+// R; a polynomial in u gives the rest.
+#pragma once
+#include <bit>
+#include <cmath>
+#include <limits>
+#include <tables/explog.hpp>
+
+#include "vm/frame/kernel.hpp"
+
+namespace qor::vm {
+
+template <class T>
+inline constexpr T infinity = std::numeric_limits<T>::infinity();
+
+// The vector formulas take positive, normal, finite numbers.
+template <class T, int N>
+QOR_INLINE auto no_plain_positive(Vec<T, N> x) {
+  return outside(x, std::numeric_limits<T>::min(), infinity<T>);
+}
+
+// The exponent field as a number, for positive x.
+template <int N>
+QOR_INLINE Vec<float, N> exponent_field(Vec<float, N> x) {
+  return to_float(as<std::int32_t>(x) >> 23);
+}
+template <int N>
+QOR_INLINE Vec<double, N> exponent_field(Vec<double, N> x) {
+  // As the last digits of 2^52 + field.
+  return as<double>((as<std::uint64_t>(x) >> 52) | std::bit_cast<std::uint64_t>(0x1p52)) - 0x1p52;
+}
+
+template <class T, int N>
+struct Multiplied {
+  Vec<T, N> u;
+  Vec<IntegerOf<T>, N> row;  // of the table, which begins with R = `first`
+  Vec<T, N> r;               // R itself
+};
+
+// Takes m in the binade that `unit` begins. Its last `cut` bits are multiplied apart, so that u has one rounding.
+template <int first, int cut, class T, int N>
+QOR_INLINE Multiplied<T, N> multiply(Vec<T, N> x, T unit, T c) {
+  using Bits = IntegerOf<T>;
+  constexpr T shifter = sizeof(T) == 4 ? T(0x1.8p23) : T(0x1.8p52);
+  constexpr Bits fraction = (Bits(1) << (std::numeric_limits<T>::digits - 1)) - 1;
+  const auto m = as<T>((as<Bits>(x) & fraction) | std::bit_cast<Bits>(unit));
+  const auto estimate = reciprocal_estimate(m);
+  const auto shifted = (c == 1 ? estimate : estimate * c) + shifter, r = shifted - shifter;
+  const auto row = as<Bits>(shifted) - (std::bit_cast<Bits>(shifter) + first);
+  if constexpr (cut == 0) return {m * r - c, row, r};
+  const auto high = as<T>(as<Bits>(m) & (Bits(-1) << cut)), low = m - high;
+  return {(high * r - c) + low * r, row, r};
+}
+
+// Special values and errors are the same for all logarithms; `positive` computes the rest, subnormal numbers too.
+template <class T>
+int logarithm(T x, T& r, T positive(T)) {
+  if (std::isnan(x) || x == infinity<T>) {
+    r = x + x;
+  } else if (x == 0) {
+    r = -infinity<T>;
+    return ZEM_SINGULARITY;
+  } else if (x < 0) {
+    r = std::numeric_limits<T>::quiet_NaN();
+    return ZEM_DOMAIN;
+  } else {
+    r = positive(x);
+  }
+  return ZEM_OK;
+}
+
+// x = 2^k m with m in [1, 2), and j/64 next to m - 1.
+template <class T>
+struct Split {
+  T m, k;
+  int j;
+  // Subnormal numbers are scaled first.
+  Split(T x, int scale_exponent) {
+    using Bits = IntegerOf<T>;
+    constexpr int digits = std::numeric_limits<T>::digits - 1, bias = std::numeric_limits<T>::max_exponent - 1;
+    const bool subnormal = x < std::numeric_limits<T>::min();
+    if (subnormal) x *= std::ldexp(T(1), scale_exponent);
+    const Bits bits = std::bit_cast<Bits>(x);
+    k = T(int(bits >> digits) - bias - (subnormal ? scale_exponent : 0));
+    m = std::bit_cast<T>((bits & ((Bits(1) << digits) - 1)) | std::bit_cast<Bits>(T(1)));
+    // 2^(digits - 6) leaves m to the nearest 64th; the added 1 makes the last digits 64 (m - 1) modulo 128.
+    constexpr T shifter = sizeof(T) == 4 ? T(131073) : T(70368744177665);
+    j = int(std::bit_cast<Bits>(m + shifter) & 127);
+  }
+};
+
+// ln x for any double, to 0.51 units in the last place.
+inline double ln_positive(double x) {
+  const Split<double> s(x, 60);
+  const auto [r, log_high, log_low] = tables::ln_64[s.j];
+  constexpr double ln2_high = 0x1.62e42fefa38p-1, ln2_low = 0x1.ef35793c7673p-45;
+  const double m_high = (s.m + 0x1p21) - 0x1p21, m_low = s.m - m_high;
+  const double u_high = m_high * r - 1, u_low = m_low * r, u = u_high + u_low;
+  const double q = polynomial(u, -0.5, 0.33333333333334386, -0.25000000000003386, 0.19999999911565072,
+                              -0.16666666518849779, 0.14287568838521461, -0.1250214602960357);
+  return ((u_low + (s.k * ln2_low + log_low)) + q * u * u) + (u_high + (s.k * ln2_high + log_high));
+}
+inline int ln_lane(double x, double& r) { return logarithm(x, r, ln_positive); }
+inline int ln_lane(float x, float& r) {
+  double wide;
+  const int status = ln_lane(double(x), wide);
+  r = float(wide);
+  return status;
+}
+
+}  // namespace qor::vm

@@ -1,0 +1,216 @@
+// ln(1 + x), accurate near 0 too. What rounding 1 + x loses is carried along.
+#include <tables/ext_log.hpp>
+
+#include "vm/kernels/explog/log.hpp"
+#include "vm/kernels/explog/near_one.hpp"
+
+namespace qor::vm {
+namespace {
+
+// The upper half of a double's digits: 21 of them, cut or rounded.
+double cut_half(double x) { return std::bit_cast<double>(std::bit_cast<std::uint64_t>(x) & ~0xFFFFFFFFull); }
+double round_half(double x) { return x * -0x1p32 + x * (0x1p32 + 1); }
+
+// ln of 2^k (1 + u) / r, where r is row t of the reciprocals and u = high + low.
+double by_reciprocal(double k, int t, double high, double low) {
+  const double z = low + high, z2 = z * z;
+  const double p = ((-0.1666678766814359 * z2 - 0.2499999999965227) * z2 - 0.5) * z2 +
+                   ((0.20000103714740713 * z2 + 0.33333333333145093) * z) * z2;
+  const auto [log_low, log_high] = tables::ln_256[t];
+  return ((k * 0x1.62e42feep-1 + log_high) + high) + ((k * 0x1.a39ef35793c76p-33 + log_low) + (p + low));
+}
+
+// x + x^2 q(x) to degree 14, for |x| up to 0.071: x^2, q and their product in two parts.
+double long_series(double x) {
+  const double x_high = round_half(x), x_low = x - x_high, x2 = x * x;
+  const double even = polynomial(x2, -0.24999999999999994, -0.16666666666678467, -0.12499999989956875,
+                                 -0.10000004430123538, -0.083322789459019928, -0.0727130358576491);
+  const double odd = polynomial(x2, 7.9472859686551085e-08, 0.20000000000004395, 0.14285714280527598,
+                                0.11111114024232197, 0.090900697308826869, 0.078120390995741362);
+  constexpr double third = 0x1.55555p-2;
+  const double rest = x_low * third + (even * x2 + odd * x), leading = third * x_high - 0.5;
+  const double square_rest = x_low * x_high + x * x_low;
+  const double square_high = round_half(x_high * x_high + square_rest), q_high = round_half(rest + leading);
+  const double square_low = (x_high * x_high - square_high) + square_rest, q_low = ((leading - q_high) + rest) * x2;
+  return (x_high + q_high * square_high) + ((square_low * q_high + q_low) + x_low);
+}
+
+// To degree 10, for |x| below 2^-6.
+double series(double x) {
+  const double x_high = cut_half(x), x_low = x - x_high, x2 = x * x;
+  const double odd =
+      polynomial(x2, 0.3333333333333333, 0.20000000000103405, 0.14285713099855774, 0.11116661653512257) * x;
+  const double even =
+      polynomial(x2, -0.24999999999999989, -0.16666666666863844, -0.12499998353772789, -0.10006105984234723) * x2;
+  const double square = x_high * x_high, square_high = cut_half(square);
+  const double square_low = (x_low * x_high + (x_low + x_high) * x_low) + (square - square_high);
+  return (((odd + even) * x2 + x_low) - 0.5 * square_low) + (x_high - 0.5 * square_high);
+}
+
+// To degree 5, for |x| below 2^-13.
+double short_series(double x) {
+  const double x2 = x * x;
+  const double odd = (x2 * 0.20000000372548288 + 0.3333333333333333) * x2, even = (x2 * -0.25000000310440862 - 0.5) * x;
+  return x + (even + odd) * x;
+}
+
+// Element by element, in the caller's environment.
+struct Log1pDouble {
+  using In = double;
+  using Out = double;
+  static constexpr const char* name = "vdLog1p";
+  static constexpr float ulp = 0.53;
+  static constexpr Environment environment{X87::double_precision, Sse::callers};
+
+  static int lane(double x, double& r) {
+    const auto upper = std::uint32_t(std::bit_cast<std::uint64_t>(x) >> 32), size = upper & 0x7FFFFFFF;
+    if (size > 0x7FEFFFFF && x != -infinity<double>) {
+      r = x;  // a NaN comes back as it is
+      return ZEM_OK;
+    }
+    if (upper > 0xBFEFFFFF) {  // x <= -1
+      r = x == -1 ? -infinity<double> : std::numeric_limits<double>::quiet_NaN();
+      return x == -1 ? ZEM_SINGULARITY : ZEM_DOMAIN;
+    }
+    if (size > 0x435FFFFF) {  // from 2^55 on 1 + x is x
+      const auto bits = std::bit_cast<std::uint64_t>(x);
+      const double m = std::bit_cast<double>((bits & 0x000FFFFFFFFFFFFF) | 0x3FF0000000000000), m_high = cut_half(m);
+      const int t = int(bits >> 44 & 0xFF);
+      const double reciprocal = tables::ext_log_reciprocal[t];
+      r = by_reciprocal(int(bits >> 52) - 1023, t, m_high * reciprocal - 1, (m - m_high) * reciprocal);
+    } else if (size > 0x3FB23FFF) {
+      // 1 + x = 2^k m: the rounded sum only chooses the reciprocal of m
+      const auto bits = std::bit_cast<std::uint64_t>(x + 1);
+      const int t = int(bits >> 44 & 0xFF);
+      const double scaled =
+          tables::ext_log_reciprocal[t] * std::bit_cast<double>(0x7FE0000000000000 - (bits & 0x7FF0000000000000));
+      const double x_high = cut_half(x), x_low = x - x_high;
+      const double v = (scaled - 1) + x_high * scaled, w = x_low * scaled;
+      const double u_high = ((w + v) + 0x1p32) - 0x1p32;
+      r = by_reciprocal(int(bits >> 52) - 1023, t, u_high, (v - u_high) + w);
+    } else if (size > 0x3F8FFFFF) {
+      r = long_series(x);
+    } else if (size > 0x3F1FFFFF) {
+      r = series(x);
+    } else {
+      r = size >= 0x3C600000 ? short_series(x) : x;
+    }
+    return ZEM_OK;
+  }
+};
+
+// The larger and the smaller of 1 and x; a NaN stays in both.
+template <class V>
+QOR_INLINE auto sorted_with_one(V x) {
+  const V one(typename V::Element(1));
+  return std::pair{max(one, x), min(one, x)};
+}
+
+// The vector formula of the natural logarithm for a number next to 1 + x, and the rest c to first order.
+struct Log1pDoubleStrided {
+  using In = double;
+  using Out = double;
+  static constexpr const char* name = "vdLog1pI";
+
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto [large, small] = sorted_with_one(x);
+    const auto y = x + 1.0;
+    // Without its last 10 digits, m R is exact.
+    const auto cut = select(abs(x) < 0x1p-31, y, as<double>(as<std::int64_t>(y) & ~std::int64_t{0x3FF}));
+    const auto c = (large - cut) + small;
+    const auto [u0, row, R] = multiply<512, 0>(cut, 0x1p-10, 1.0);
+    const auto exponent_bits = as<std::int64_t>(y) & 0x7FF0000000000000;
+    const auto d = (as<double>(0x7F40000000000000 - exponent_bits) * R) * c;
+    const auto u = u0 + d, u_lost = d - (u - u0);
+    const auto exponent = exponent_field(y);
+    const auto [table_high, table_low] = gather_pairs(tables::ln_multiplier, row);
+    const auto high = exponent * 0x1.62e42fefap-1 + table_high, low = exponent * 0x1.cf79abc9ep-40 + table_low;
+    const auto sum = high + u, lost = (high - sum) + u, u2 = u * u;
+    const auto p =
+        ((u * 0.2000003665949424 - 0.2500003054940248) * u2 + (u * 0.33333333333308374 - 0.49999999999988803)) * u2;
+    r = (((p + (u_lost + low)) + lost) + sum) | sign_of(x);
+    return (x < -0.99999999999999989) | above(x, 8.7777985100659102e304);
+  }
+  static int lane(double x, double& r) { return ln_lane(x + 1, r); }
+};
+
+float ln_large(float y) {
+  const Split<float> s(y, 0);
+  const auto [r, log_high, log_low] = tables::lnf_64[s.j];
+  const float exponent = s.k * 0x1.62e4p-1f, high = exponent + log_high;
+  const float low = (s.k * 0x1.7f7d1cp-20f + log_low) + (log_high - (high - exponent));
+  const float m_high = (s.m + 8192) - 8192, m_low = s.m - m_high;
+  const float u_high = m_high * r - 1, u_low = m_low * r, u = u_high + u_low;
+  float p =
+      polynomial(u, -0.5f, 0.333333343f, -0.25f, 0.200000003f, -0.166666672f, 0.142875686f, -0.125021458f) * u * u;
+  const float low_sum = low + u_low;
+  p += u_low - (low_sum - low);
+  const float high_sum = u_high + high, sum = high_sum + low_sum;
+  return sum + (p + (low_sum - (sum - high_sum)));
+}
+
+struct Log1pFloat {
+  using In = float;
+  using Out = float;
+  static constexpr const char* name = "vsLog1p";
+  static constexpr int registers = 2;
+  static int lane(float x, float& r) { return logarithm<float>(x + 1, r, ln_large); }
+};
+
+struct Log1pFloatHigh : Log1pFloat {
+  static constexpr float ulp = 0.8;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto [large, small] = sorted_with_one(x);
+    const auto s = large + small;
+    const auto cut = select(abs(x) < 0x1p-12f, s, as<float>(as<std::int32_t>(s) & ~0xFF));
+    const auto c = (large - cut) + small;
+    const auto [ignored, row, R] = multiply<128, 0>(cut, 0x1p-8f, 1.0f);
+    const auto reciprocal = R * as<float>(0x7B000000 - (as<std::int32_t>(s) & 0x7F800000));
+    const auto u_high = cut * reciprocal - 1.0f, d = reciprocal * c, u = u_high + d, u_low = d - (u - u_high);
+    const auto exponent = exponent_field(s);
+    const auto [table_high, table_low] = gather_pairs(tables::lnf_multiplier, row);
+    const auto high = exponent * 0x1.62e4p-1f + table_high, low = exponent * 0x1.7f7cp-20f + table_low;
+    const auto sum = u + high, lost = (high - sum) + u;
+    const auto p = (u * u) * (u * 0.333337575f - 0.500003219f) + u_low;
+    r = (((lost + low) + p) + sum) | sign_of(x);
+    return (x < -0.99999994f) | above(x, 0x1p118f);
+  }
+};
+
+// f = 2^-k (1 + x) - 1 from the rounded sum and what it lost.
+template <class V, class Polynomial>
+QOR_INLINE auto without_table(V x, V& r, Polynomial polynomial) {
+  const auto [large, small] = sorted_with_one(x);
+  const auto s = large + small, c = (large - s) + small;
+  const auto [k, m] = near_one(s);
+  const auto power = as<float>(0x3F800000 - ((as<std::int32_t>(s) - 0x3F2AAAAB) & std::int32_t(0xFF800000)));
+  const auto f = (m - 1.0f) + c * power;
+  r = (k * 0.693147182f + (polynomial(f) * f * f + f)) | sign_of(x);
+  return outside(s, std::numeric_limits<float>::min(), 0x1p127f);
+}
+
+struct Log1pFloatLow : Log1pFloat {
+  static constexpr float ulp = 1.8;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    return without_table(x, r, [](auto f) {
+      return polynomial(f, -0.5f, 0.333332658f, -0.250042379f, 0.200079203f, -0.164723262f, 0.140423089f, -0.151221797f,
+                        0.138202384f);
+    });
+  }
+};
+struct Log1pFloatFast : Log1pFloat {
+  static constexpr float ulp = 3000;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    return without_table(x, r, [](auto f) { return polynomial(f, -0.5f, 0.332896233f, -0.267402589f, 0.219883725f); });
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY_UNIT(dLog1p, la_ha_ep, Log1pDouble)
+QOR_UNARY_STRIDED(dLog1p, la_ha_ep, Log1pDoubleStrided)
+QOR_UNARY(sLog1p, la, Log1pFloatLow)
+QOR_UNARY(sLog1p, ha, Log1pFloatHigh)
+QOR_UNARY(sLog1p, ep, Log1pFloatFast)
