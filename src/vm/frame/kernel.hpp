@@ -13,6 +13,8 @@
 //       r = 1.0 / x;
 //       return x == 0.0;
 //     }
+//     // Optional: computes flagged lanes by a longer formula, and returns the mask of those that remain.
+//     static auto wide(auto flagged, auto x, auto& r);
 //     // Finishes one element; r holds what `vector` left. Returns its status (or nothing: it can't fail).
 //     static int lane(double, double&) { return ZEM_SINGULARITY; }
 //   };
@@ -305,14 +307,25 @@ template <class K, std::size_t I, std::size_t O>
     const int live = end - i < lanes ? int(end - i) : lanes;
     std::array<Vec<In>, I> x;
     std::array<Vec<Out>, O> y;
-    repeat<lanes>([&](auto l) {
-      for (std::size_t j = 0; j < I; ++j) set<In>(x[j], l, l < live ? a[j][i + l] : In(idle));
-    });
+    if (live == lanes) {
+      repeat<I>([&](auto j) { a[j].load(i, x[j]); });
+    } else {
+      repeat<lanes>([&](auto l) {
+        for (std::size_t j = 0; j < I; ++j) set<In>(x[j], l, l < live ? a[j][i + l] : In(idle));
+      });
+    }
     const auto vector = [&](auto&&... all) __attribute__((always_inline)) { return k.vector(all...); };
     if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
       spread(vector, x, y);
     } else {
-      unsigned flagged = lane_bits(spread(vector, x, y)) & ((1u << live) - 1);
+      const auto mask = spread(vector, x, y);
+      const auto wide = [&](auto&... all) {
+        if constexpr (requires { k.wide(mask, all...); })
+          return any(mask) ? k.wide(mask, all...) : mask;
+        else
+          return mask;
+      };
+      unsigned flagged = lane_bits(spread(wide, x, y)) & ((1u << live) - 1);
       for (; flagged; flagged &= flagged - 1) {
         const int l = __builtin_ctz(flagged);
         std::array<In, I> arguments;
@@ -323,11 +336,15 @@ template <class K, std::size_t I, std::size_t O>
         for (std::size_t j = 0; j < O; ++j) set(y[j], l, results[j]);
       }
     }
-    repeat<lanes>([&](auto l) {
-      if (l < live) {
-        for (std::size_t j = 0; j < O; ++j) r[j][i + l] = get(y[j], l);
-      }
-    });
+    if (live == lanes) {
+      repeat<O>([&](auto j) { r[j].store(i, y[j]); });
+    } else {
+      repeat<lanes>([&](auto l) {
+        if (l < live) {
+          for (std::size_t j = 0; j < O; ++j) r[j][i + l] = get(y[j], l);
+        }
+      });
+    }
   }
 }
 
