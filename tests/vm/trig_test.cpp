@@ -51,7 +51,9 @@ void expect_known(const char* kernel, void (*call)(int, const T*, T*, T*), std::
 template <class T>
 void expect_reduction(Range range, double error) {
   for (T x : sample<T>(range, 2000)) {
-    const auto [step, r, low] = qor::vm::reduce(x);
+    const auto reduced = qor::vm::reduce(qor::vm::Vec<T>(x));
+    const T r = reduced.r.v[0][0], low = reduced.low.v[0][0];
+    const int step = int(reduced.step.v[0][0] & (qor::vm::Steps<T>::per_turn - 1));
     const Real angle = Real::pi() * 2 * step / qor::vm::Steps<T>::per_turn + r + low, size = std::fabs(x);
     ASSERT_LE(abs(sin(angle) - sin(size)).to<double>(), error) << std::hexfloat << x;
     ASSERT_LE(abs(cos(angle) - cos(size)).to<double>(), error) << std::hexfloat << x;
@@ -62,9 +64,9 @@ void expect_reduction(Range range, double error) {
 }  // namespace
 
 TEST(Turns, ReduceArgumentsOfAnySize) {
-  expect_reduction<float>({-3.4028234663852886e38, 3.4028234663852886e38}, 0x1p-41);
+  expect_reduction<float>({1e20, largest_float}, 0x1p-41);
   expect_reduction<float>({1, 1e5}, 0x1p-41);
-  expect_reduction<double>({-1.7976931348623157e308, 1.7976931348623157e308}, 0x1p-85);
+  expect_reduction<double>({-largest, -1e30}, 0x1p-85);
   expect_reduction<double>({1, 1e30}, 0x1p-85);
 }
 

@@ -45,8 +45,8 @@ int main() {
   rows<double, 4>("sincos_512", 512, [](int j) { return row<double>(j, 512, nearest_by_distance, MPFR_RNDZ); });
   rows<double, 4>("sincos_64", 64, [](int j) { return row<double>(j, 64, nearest_by_distance, MPFR_RNDN); });
 
-  // 64 digits a word, behind a word for the digits before the point.
-  table<unsigned long>("turn_digits", 21, [](int w) { return w == 0 ? 0 : digits(64 * w, 64); });
+  // The last 64 digits first, so that they read as one long number; the last word stands for digits before the point.
+  table<unsigned long>("turn_digits", 20, [](int w) { return w == 19 ? 0 : digits(64 * (19 - w), 64); });
   // 2^200 * 4/pi in pieces of 25 digits; entry 0 stands for those before the first.
   table<double>("four_over_pi_pieces", 50,
                 [](int k) { return k == 0 ? 0.0 : std::ldexp(double(digits(25 * k + 2, 25)), 201 - 25 * k); });

@@ -1,11 +1,13 @@
 // Sine and cosine by steps of a full turn, 256 in single precision and 512 in double: the exact reduction of an
 // argument of any size to the nearest step, and the sum that leads from there to sin x. The cosine is the sine a
-// quarter turn further on. Everything takes numbers and vectors of them alike.
+// quarter turn further on.
 #pragma once
 #include <array>
 #include <bit>
 #include <cstdint>
-#include <type_traits>
+#include <cstring>
+#include <iterator>
+#include <limits>
 
 #include <tables/circular.hpp>
 
@@ -78,35 +80,30 @@ struct Steps<double> {
   }
 };
 
-// |x| = step turns/per_turn + r + low, modulo whole turns; |r| is at most half a step. T is a number or a vector.
-template <class T, class Step = int>
+// An angle of so many steps and r + low, |r| being at most half a step.
+template <class T, int N>
 struct Reduced {
-  Step step;
-  T r, low;
+  Vec<IntegerOf<T>, N> step;  // modulo a turn
+  Vec<T, N> r, low;
 };
 
-// The terms of the sine of a reduced argument, and with `quarters` of the angle so many quarter turns further on.
-template <class T>
-QOR_INLINE SineTerms<T> sine_terms(Reduced<T> a, int quarters = 0) {
-  const T* row = Steps<T>::table[(a.step + quarters * Steps<T>::per_turn / 4) & (Steps<T>::per_turn - 1)];
-  const T z = a.r * a.r;
-  return sine_terms<T>({row[0], row[1], row[2], row[3]}, a.r, a.low, Steps<T>::odd(a.r, z), Steps<T>::even(z));
-}
-template <class T, int N, class Step>
-QOR_INLINE SineTerms<Vec<T, N>> sine_terms(Reduced<Vec<T, N>, Step> a, int quarters = 0) {
-  const Step step = (a.step + quarters * Steps<T>::per_turn / 4) & (Steps<T>::per_turn - 1);
-  const Vec<T, N> z = a.r * a.r;
-  return sine_terms(gather_rows(Steps<T>::table, step), a.r, a.low, Steps<T>::odd(a.r, z), Steps<T>::even(z));
+// The terms of its sine, and of that so many quarter turns further on.
+template <class T, int N>
+QOR_INLINE SineTerms<Vec<T, N>> sine_terms(const Reduced<T, N>& angle, int quarters = 0) {
+  const auto step = (angle.step + quarters * Steps<T>::per_turn / 4) & (Steps<T>::per_turn - 1);
+  const auto z = angle.r * angle.r;
+  return sine_terms(gather_rows(Steps<T>::table, step), angle.r, angle.low, Steps<T>::odd(angle.r, z),
+                    Steps<T>::even(z));
 }
 
 // Reduces |x| up to this bound, just below 5340354 steps, by a step in three parts whose products are exact.
 inline constexpr double near_turns = 65536.00349206588;
 template <int N>
-QOR_INLINE auto reduce_near(Vec<double, N> size) {
+QOR_INLINE Reduced<double, N> reduce_near(Vec<double, N> size) {
   const auto shifted = size * 81.48733086305042 + 0x1.8p52, n = shifted - 0x1.8p52;
   const auto first = size - n * 0x1.921fb544p-7, second = n * 0x1.0b4611a6p-41, r = first - second;
   const auto low = ((first - r) - second) - n * 0x1.3198a2e037073p-76;
-  return Reduced<Vec<double, N>, Vec<std::int64_t, N>>{as<std::int64_t>(shifted), r, low};
+  return {as<std::int64_t>(shifted), r, low};
 }
 
 namespace detail {
@@ -132,62 +129,60 @@ struct Turn<double> {
   static constexpr Word head_mask = 0xFFFFFFFFF8000000;
 };
 
-// The 64 binary digits of 1/(2 pi) that end with digit `last` after the point.
-inline std::uint64_t turn_digits(int last) {
-  const int word = last / 64 + 1, more = last % 64;
-  const std::uint64_t before = tables::turn_digits[word - 1];
-  return more == 0 ? before : before << more | tables::turn_digits[word] >> (64 - more);
-}
-
-// The fraction of |x|/(2 pi) behind the point, in twice as many bits as T has.
+// The fraction of size/(2 pi) behind the point, in twice as many bits as T has; for sizes of 1 and more.
 template <class T>
-typename Turn<T>::Wide turn_fraction(T x) {
+QOR_INLINE typename Turn<T>::Wide turn_fraction(T size) {
   using Word = typename Turn<T>::Word;
   using Wide = typename Turn<T>::Wide;
-  constexpr int bits = 8 * sizeof(T), half = bits / 2, point = std::numeric_limits<T>::digits - 1;
-  constexpr Word one = Word(1) << point, low_half = (Word(1) << half) - 1;
+  constexpr int bits = 8 * sizeof(T), point = std::numeric_limits<T>::digits - 1;
+  constexpr int bias = std::numeric_limits<T>::max_exponent - 1;
 
-  const Word pattern = std::bit_cast<Word>(x) & ~(Word(1) << (bits - 1));
-  const Word m = (pattern & (one - 1)) | one, m_high = m >> half, m_low = m & low_half;
-  // |x| = m 2^exponent
-  const int exponent = int(pattern >> point) - (std::numeric_limits<T>::max_exponent - 1) - point;
-
-  // Digits before these give whole turns, digits behind them nothing; of the last word's products the upper halves do.
-  const int last = exponent + 3 * bits;
-  const Word d0 = turn_digits(last - 2 * bits), d1 = turn_digits(last - bits), d2 = turn_digits(last);
-  const Word d2_high = d2 >> half, d2_low = d2 & low_half;
-  return (Wide(Word(m * d0)) << bits) + Wide(m) * d1 + Wide(m_high) * d2_high + (m_low * d2_high >> half) +
-         (m_high * d2_low >> half);
+  // size = m 2^exponent. Of 1/(2 pi) three words matter: earlier digits give whole turns, later ones less than the last
+  // bit. They are made to end with a whole byte.
+  const Word pattern = std::bit_cast<Word>(size);
+  const unsigned last = unsigned(pattern >> point) - (bias + point - 3 * bits);
+  const Word m = ((pattern & ((Word(1) << point) - 1)) | Word(1) << point) << last % 8;
+  Word digits[3];
+  std::memcpy(digits, reinterpret_cast<const char*>(std::end(tables::turn_digits) - 1) - last / 8, sizeof digits);
+  return (Wide(m) * digits[0] >> bits) + Wide(m) * digits[1] + (Wide(Word(m * digits[2])) << bits);
 }
 
 }  // namespace detail
 
-// Reduces a finite x of 2^-9 (float) or 2^-12 (double) and more, with an error of at most 2^-41 or 2^-85.
-template <class T>
-Reduced<T> reduce(T x) {
+// Reduces |x|, where that is at least 1, modulo whole turns; r + low has an error of at most 2^-41 (float) or 2^-85.
+// Other lanes may hold anything.
+template <class T, int N>
+Reduced<T, N> reduce(Vec<T, N> x) {
   using Turn = detail::Turn<T>;
   using Word = typename Turn::Word;
-  constexpr int point = std::numeric_limits<T>::digits - 1, size = 2 * 8 * sizeof(T);
-  const auto fraction = detail::turn_fraction(x);
+  using Words = Vec<Word, N>;
+  constexpr int bits = 8 * sizeof(T), point = std::numeric_limits<T>::digits - 1;
+
+  const Vec<T, N> size = max(abs(x), 1);
+  Words high, low;
+  repeat<N>([&](auto i) {
+    repeat<16 / sizeof(T)>([&](auto lane) {
+      const auto fraction = detail::turn_fraction<T>(size.v[i][int(lane)]);
+      high.v[i][int(lane)] = Word(fraction >> bits);
+      low.v[i][int(lane)] = Word(fraction);
+    });
+  });
 
   // The fraction in three numbers, the first with 1 added.
-  const auto number = [](int exponent, auto digits) {
-    const Word biased = exponent + std::numeric_limits<T>::max_exponent - 1;
-    return std::bit_cast<T>(biased << point | (Word(digits) & ((Word(1) << point) - 1)));
-  };
-  const T top = number(0, fraction >> (size - point));
-  const T middle = number(-point, fraction >> (size - 2 * point)) - number(-point, 0);
-  const T bottom = number(-2 * point, fraction << (3 * point - size)) - number(-2 * point, 0);
+  const auto number = [](T scale, Words digits) { return Vec<T, N>(scale) | as<T>(digits & ((Word(1) << point) - 1)); };
+  constexpr T middle_scale = std::numeric_limits<T>::epsilon(), bottom_scale = middle_scale * middle_scale;
+  const auto top = number(1, high >> (bits - point));
+  const auto middle = number(middle_scale, high << (2 * point - bits) | low >> (2 * bits - 2 * point)) - middle_scale;
+  const auto bottom = number(bottom_scale, low << (3 * point - 2 * bits)) - bottom_scale;
 
-  const T index = top + Turn::shifter, beside = top - (index - Turn::shifter);
-  const T turns = middle + beside, turns_low = ((beside - turns) + middle) + bottom;
+  const auto index = top + Turn::shifter, beside = top - (index - Turn::shifter);
+  const auto turns = middle + beside, turns_low = ((beside - turns) + middle) + bottom;
 
   // (turns + turns_low) 2 pi
-  const T head = std::bit_cast<T>(std::bit_cast<Word>(turns) & Turn::head_mask), rest = turns - head;
-  const T product = head * Turn::head;
-  const T more = (rest * Turn::rest + turns_low * Turn::full) + (head * Turn::rest + rest * Turn::head);
-  const T r = product + more;
-  return {int(std::bit_cast<Word>(index) & (Steps<T>::per_turn - 1)), r, (product - r) + more};
+  const auto head = turns & as<T>(Words(Turn::head_mask)), rest = turns - head, product = head * Turn::head;
+  const auto more = (rest * Turn::rest + turns_low * Turn::full) + (head * Turn::rest + rest * Turn::head);
+  const auto r = product + more;
+  return {as<IntegerOf<T>>(index), r, (product - r) + more};
 }
 
 }  // namespace qor::vm

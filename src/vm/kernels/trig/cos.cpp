@@ -11,11 +11,11 @@ struct Cos {
   using Out = T;
   static constexpr const char* name = sizeof(T) == 4 ? "vsCos" : "vdCos";
 
-  static int lane(T x, T& r) {
-    if (!std::isfinite(x)) return without_number(x, r);
-    r = Steps<T>::alone(sine_terms(reduce(x), 1));
-    return ZEM_OK;
+  static auto wide(auto flagged, auto x, auto& r) {
+    r = select(flagged, Steps<T>::alone(sine_terms(reduce(x), 1)), r);
+    return not_finite(x);
   }
+  static int lane(T x, T& r) { return without_number(x, r); }
 };
 
 // cos x = (-1)^n sin(|x| + pi/2 - n pi)
@@ -76,6 +76,7 @@ struct DoubleEnhanced : Cos<double> {
   static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
   QOR_INLINE static auto sine(auto r, auto z) { return z * r * enhanced(z) + r; }
+  static auto wide(auto flagged, auto, auto&) { return flagged; }  // all to `lane`
   static int lane(double x, double& r) {
     if (!std::isfinite(x)) return without_number(x, r);
     r = scalar_sincos(x).cos;

@@ -11,12 +11,11 @@ struct Sin {
   using Out = T;
   static constexpr const char* name = sizeof(T) == 4 ? "vsSin" : "vdSin";
 
-  static int lane(T x, T& r) {
-    if (!std::isfinite(x)) return without_number(x, r);
-    const T sine = Steps<T>::alone(sine_terms(reduce(x)));
-    r = std::signbit(x) ? -sine : sine;
-    return ZEM_OK;
+  static auto wide(auto flagged, auto x, auto& r) {
+    r = select(flagged, Steps<T>::alone(sine_terms(reduce(x))) ^ sign_of(x), r);
+    return not_finite(x);
   }
+  static int lane(T x, T& r) { return without_number(x, r); }
 };
 
 // sine: sin r from r with its sign and z = r^2.
@@ -66,6 +65,7 @@ struct DoubleEnhanced : Sin<double> {
   static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
   QOR_INLINE static auto sine(auto r, auto z) { return enhanced(z) * z * r + r; }
+  static auto wide(auto flagged, auto, auto&) { return flagged; }  // all to `lane`
   static int lane(double x, double& r) {
     if (!std::isfinite(x)) return without_number(x, r);
     r = scalar_sincos(x).sin;

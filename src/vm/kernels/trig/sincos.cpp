@@ -10,17 +10,16 @@ struct Both {
   using Out = T;
   static constexpr const char* name = sizeof(T) == 4 ? "vsSinCos" : "vdSinCos";
 
-  static int lane(T x, T& sine, T& cosine) {
-    if (!std::isfinite(x)) {
-      const int status = without_number(x, sine);
-      cosine = sine;
-      return status;
-    }
+  static auto wide(auto flagged, auto x, auto& sine, auto& cosine) {
     const auto angle = reduce(x);
-    sine = Steps<T>::joint(sine_terms(angle));
-    if (std::signbit(x)) sine = -sine;
-    cosine = Steps<T>::joint(sine_terms(angle, 1));
-    return ZEM_OK;
+    sine = select(flagged, Steps<T>::joint(sine_terms(angle)) ^ sign_of(x), sine);
+    cosine = select(flagged, Steps<T>::joint(sine_terms(angle, 1)), cosine);
+    return not_finite(x);
+  }
+  static int lane(T x, T& sine, T& cosine) {
+    const int status = without_number(x, sine);
+    cosine = sine;
+    return status;
   }
 };
 
@@ -75,6 +74,7 @@ struct DoubleEnhanced : Both<double> {
   static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
   QOR_INLINE static auto sine(auto r, auto z) { return enhanced(z) * z * r + r; }
+  static auto wide(auto flagged, auto, auto&, auto&) { return flagged; }  // all to `lane`
   static int lane(double x, double& sine, double& cosine) {
     if (!std::isfinite(x)) return Both::lane(x, sine, cosine);
     const SinCos both = scalar_sincos(x);
