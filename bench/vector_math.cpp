@@ -140,6 +140,7 @@ void add_all() {
   BOTH(ONE, Log10, 0.001, 1000, std::log10(x), log10)
   BOTH(ONE, Log2, 0.001, 1000, std::log2(x), log2)
   BOTH(ONE, Log1p, -0.5, 10, std::log1p(x), log1p)
+  BOTH(TWO, Pow, 0.01, 10, std::pow(x, y), pow)
 }
 
 }  // namespace

@@ -359,6 +359,17 @@ QOR_INLINE Vec<float, N / 2> narrow(Vec<double, N> a) {
   return r;
 }
 
+// The mask of doubles for the floats that they came from.
+template <int N>
+QOR_INLINE Vec<std::int32_t, N / 2> narrow_mask(Vec<std::int64_t, N> mask) {
+  Vec<std::int32_t, N / 2> r;
+  repeat<N / 2>([&](auto i) {
+    r.v[i] = typename Vec<std::int32_t>::Register(
+        _mm_shuffle_ps(__m128(mask.v[2 * i]), __m128(mask.v[2 * i + 1]), _MM_SHUFFLE(3, 1, 3, 1)));
+  });
+  return r;
+}
+
 // Nearest 32-bit integers by the current rounding, and integers as floating-point numbers.
 template <int N>
 QOR_INLINE Vec<std::int32_t, N> to_int(Vec<float, N> a) {

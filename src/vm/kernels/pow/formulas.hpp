@@ -1,0 +1,214 @@
+// The vector formulas of a^b for positive a. Each computes a's logarithm, multiplies it by b and takes the power, and
+// returns a mask of the lanes that it cannot finish.
+#pragma once
+#include <limits>
+#include <tables/explog.hpp>
+#include <tables/pow.hpp>
+
+#include "vm/frame/kernel.hpp"
+
+namespace qor::vm {
+
+// Double, with the logarithm and the product in two parts. `limit` is the upper word of the largest |b log2 a|.
+template <bool high_accuracy, std::uint32_t limit>
+struct PowerInPairs {
+  using Element = double;
+  static constexpr int registers = 4;
+  static constexpr float ulp = high_accuracy ? 0.86 : 1.2;
+
+  template <int N>
+  QOR_INLINE static auto value(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& result) {
+    using Integers = Vec<std::uint64_t, N>;
+    constexpr double log2_e = 0x1.715474p0;
+    // a = 2^k m', with m' near 1: significands from 1.5 on count as half of the next power
+    const Integers bits = as<std::uint64_t>(a);
+    const auto row = (((bits >> 41) & 0x7FF) + 1) >> 1;
+    const auto field = ((bits + (std::uint64_t{0x80200} << 32)) >> 52) | std::bit_cast<std::uint64_t>(0x1p52);
+    const auto k = as<double>(field) - (0x1p52 + 1023);
+    const auto m = as<double>((bits & 0x000FFFFFFFFFFFFF) | 0x3FF0000000000000);
+    // m r = product + rest, exactly
+    const auto r = gather(tables::pow_reciprocal, row);
+    const auto m_high = head(m), m_low = m - m_high;
+    const auto product = r * m, rest = m_low * r + (m_high * r - product);
+    // log2 a = logarithm + logarithm_low
+    const auto [table_high, table_low] = gather_pairs(tables::pow_log2, row);
+    const auto near = product - log2_e, sum0 = k + table_high, sum = near + sum0, sum_lost = (sum0 - sum) + near;
+    const auto h = sum + rest, low0 = (((sum - h) + rest) + sum_lost) + table_low;
+    const auto t = rest + near;
+    const auto p = polynomial(t, 9.597935033233511e-08, -0.3465736568077919, 0.16015105075297303, -0.08325619496072671,
+                              0.04616704187202374, -0.026667131649815552) *
+                   t;
+    const auto low = p + low0, logarithm = h + low, logarithm_low = (h - logarithm) + low;
+    // b log2 a = z + z_low
+    const auto l_high = head(logarithm), l_low = logarithm - l_high, b_high = head(b), b_low = b - b_high;
+    const auto cross = b_low * l_high + (l_low * b_high + b_low * l_low);
+    const auto z = b_high * l_high, z_low = logarithm_low * b + cross;
+    // 2^z = 2^(n/128) 2^x
+    constexpr double shifter = 0x1.8p45;
+    const auto shifted = z + shifter, x = z_low + (z - (shifted - shifter));
+    const Integers n = as<std::uint64_t>(shifted);
+    const auto scale = as<double>(((n << 45) & 0xFFF0000000000000) + 0x3FF0000000000000);
+    constexpr double c1 = 0.6931471805599453, c2 = 0.2402265069591007, c3 = 0.055504108664821576,
+                     c4 = 0.009618129107628477, c5 = 0.0013333558146428443;
+    if constexpr (high_accuracy) {
+      const auto [e_high, e_low] = gather_pairs(tables::pow_exp2, n & 127);
+      const auto x2 = x * x, middle = (x * c3 + c2) * x2, last = (x * c5 + c4) * (x2 * x2);
+      result = (((x * c1) * e_high + (middle * e_high + (last * e_high + e_low))) + e_high) * scale;
+    } else {
+      const auto power = gather_pairs(tables::pow_exp2, n & 127).first * scale;
+      result = polynomial(x, c1, c2, c3, c4, c5) * (x * power) + power;
+    }
+    return outside(a, std::numeric_limits<double>::min(), std::numeric_limits<double>::infinity()) |
+           top_outside(b, 0, 0x7F800000) | top_outside(z, 0, limit + 1);
+  }
+
+ private:
+  // The first 26 digits.
+  template <int N>
+  QOR_INLINE static Vec<double, N> head(Vec<double, N> v) {
+    return as<double>(as<std::uint64_t>(v) & 0xFFFFFFFFF8000000);
+  }
+};
+
+// e^(b ln a) in double with one number for each step: 26 digits, enough for floats and for fast doubles.
+template <bool quartic, int N>
+QOR_INLINE Vec<double, N> power_by_estimate(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& z) {
+  using V = Vec<double, N>;
+  constexpr double shifter = 0x1.8p52;
+  const auto bits = as<std::uint64_t>(a);
+  const auto m = as<double>((bits & 0x000FFFFFFFFFFFFF) | 0x3F50000000000000);
+  const auto r = (reciprocal_estimate(m) + shifter) - shifter, u = m * r - 1.0;
+  const auto exponent = as<double>((bits >> 52) | std::bit_cast<std::uint64_t>(0x1p52)) - 0x1p52;
+  const auto k = exponent - select(r > 724.0, V(1023.0), 1022.0);
+  constexpr double c2 = -0.49999999999988803, c3 = 0.33333333333308374, c4 = 0.2500003054940248;
+  const auto q = quartic ? (c3 - u * c4) * u + c2 : u * c3 + c2;
+  const auto p = (u * u) * q + u;
+  const auto row = (as<std::uint64_t>(r + shifter) & 0x7FF) - 512;
+  z = ((p + gather(tables::ln_folded, row)) + k * 0.6931471805599453) * b;
+  // 2^(t/2048) on a straight line between two entries
+  const auto t = z * 2954.639443740597, shifted = (t - 0.5) + shifter, part = t - (shifted - shifter);
+  const auto index = as<std::uint64_t>(shifted);
+  const auto power = gather(tables::pow_chord, index & 0x7FF), y = (part * 0.00033850805268231294) * power + power;
+  return as<double>(as<std::uint64_t>(y) + ((index << 41) & 0xFFF0000000000000));
+}
+
+struct PowerFastDouble {
+  using Element = double;
+  static constexpr int registers = 2;
+  static constexpr float ulp = 1.44e-8f * 0x1p53f;
+  template <int N>
+  QOR_INLINE static auto value(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& r) {
+    Vec<double, N> z;
+    r = power_by_estimate<true>(a, b, z);
+    return outside(a, std::numeric_limits<double>::min(), std::numeric_limits<double>::infinity()) |
+           top_outside(b, 0, 0x7F800000) | top_outside(z, 0, 0x4086232B);
+  }
+};
+
+// Floats that their logarithm can take: the largest is left to others.
+template <int N>
+QOR_INLINE auto no_float_base(Vec<float, N> a) {
+  return outside(a, std::numeric_limits<float>::min(), std::numeric_limits<float>::max());
+}
+
+struct PowerHighFloat {
+  using Element = float;
+  static constexpr int registers = 1;
+  static constexpr float ulp = 2.1;
+  template <int N>
+  QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
+    Vec<double, 2 * N> z;
+    r = narrow(power_by_estimate<false>(widen(a), widen(b), z));
+    // |z| from 150 ln 2 on
+    return no_float_base(a) | not_finite(b) | narrow_mask(top_outside(z, 0, 0x4059FE37));
+  }
+};
+
+// Polynomial of e^x and scaling, which two float formulas share.
+template <int N>
+QOR_INLINE Vec<float, N> float_exponential(Vec<float, N> x, Vec<float, N> shifted) {
+  const auto e = polynomial(x, 0.9999998807907104f, 0.4999939203262329f, 0.16667431592941284f, 0.041873522102832794f,
+                            0.008291719481348991f) *
+                     x +
+                 1.0f;
+  return as<float>(as<std::int32_t>(e) + (as<std::int32_t>(shifted) << 23));
+}
+
+// Float with the logarithm in two parts. With one exponent for all (`one_exponent`) the sums are rougher.
+template <bool one_exponent>
+struct PowerLowFloat {
+  using Element = float;
+  static constexpr int registers = 2;
+  static constexpr float ulp = one_exponent ? 8 : 3.1;
+
+  template <int N>
+  QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
+    const auto bits = as<std::int32_t>(a);
+    const auto k = to_float(as<std::int32_t>(as<std::uint32_t>(a) >> 23) - 127);
+    const auto m = as<float>((bits & 0x007FFFFF) | 0x3F800000);
+    const auto [table_high, table_low, reciprocal, unused] =
+        gather_rows(tables::powf_ln, ((bits & 0x007F0000) + 0x00010000) >> 17);
+    const auto m_high = as<float>(as<std::int32_t>(m) & (one_exponent ? 0x3FFFC000 : 0x3FFFFF00));
+    const auto u_high = m_high * reciprocal - 1.0f, u_low = (m - m_high) * reciprocal, u = u_low + u_high;
+    const auto p = (u * u) * ((0.3333333432674408f - u * 0.25f) * u - 0.5f);
+    constexpr float ln2_high = 0.693115234375f, ln2_low = 3.194618329871446e-05f;
+
+    // ln a = high + low
+    Vec<float, N> high, low;
+    if constexpr (one_exponent) {
+      // Next to 1 the rest of the significand belongs to the high part.
+      const auto far = bits + 0x407E0000 < 0x7FFC0001;
+      const auto zero = Vec<float, N>(0.0f);
+      high = (k * ln2_high + (table_high + u_high)) + select(far, zero, u_low);
+      low = ((k * ln2_low + table_low) + p) + select(far, u_low, zero);
+    } else {
+      const auto first = k * ln2_high + table_high, sum = first + u_high, lost = (first - sum) + u_high;
+      high = u_low + sum;
+      low = (u_low - (high - sum)) + (((k * ln2_low + table_low) + p) + lost);
+    }
+    const auto logarithm = high + low, spread = logarithm * 4097.0f;
+    const auto l_high = (logarithm + spread) - spread, l_low = (high - l_high) + low;
+    const auto b_spread = b * 4097.0f, b_high = b_spread - (b_spread - b), b_low = b - b_high;
+    auto z = b_high * l_high, z_low = b_high * l_low + (b_low * l_high + b_low * l_low);
+    if constexpr (!one_exponent) {
+      const auto total = z + z_low;
+      z_low = (z - total) + z_low;
+      z = total;
+    }
+    constexpr float shifter = 0x1.8p23f;
+    const auto shifted = z * 1.4426950216293335f + shifter, n = shifted - shifter;
+    r = float_exponential(((z - n * 0.693145751953125f) - n * 1.428606765330187e-06f) + z_low, shifted);
+    return no_float_base(a) | not_finite(b) | top_outside(z, 0, 0x42819F01);  // |z| up to 64.8
+  }
+};
+
+// Float in single numbers and without a table: 12 digits.
+template <bool one_exponent>
+struct PowerFastFloat {
+  using Element = float;
+  static constexpr int registers = 2;
+  static constexpr float ulp = 3500;
+
+  template <int N>
+  QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
+    constexpr std::int32_t two_thirds = 0x3F2AAAAB;
+    const auto bits = as<std::int32_t>(a) - two_thirds;
+    const auto k = to_float(bits >> 23), f = as<float>((bits & 0x007FFFFF) + two_thirds) - 1.0f;
+    Vec<float, N> q;
+    if constexpr (one_exponent) {
+      q = polynomial(f, -0.5f, 0.3333512246608734f, -0.24908088147640228f, 0.19861888885498047f, -0.18974027037620544f,
+                     0.16719454526901245f);
+    } else {
+      q = polynomial(f, -0.5f, 0.33336564898490906f, -0.25004664063453674f, 0.19822503626346588f, -0.16462457180023193f,
+                     0.16964881122112274f, -0.15177205204963684f);
+    }
+    const auto t = (k * 0.693145751953125f + (k * 1.428606765330187e-06f + (q * f * f + f))) * b;
+    constexpr float shifter = 0x1.8p23f;
+    const auto shifted = t * 1.4426950216293335f + shifter, x = t - (shifted - shifter) * 0.6931471824645996f;
+    const auto e = polynomial(x, 1.0f, 1.0001180171966553f, 0.5037053823471069f, 0.16541928052902222f);
+    r = as<float>(as<std::int32_t>(e) + (as<std::int32_t>(shifted) << 23));
+    return no_float_base(a) | not_finite(b) | top_outside(t, 0, 0x42AE9A01);  // |t| up to 87.3
+  }
+};
+
+}  // namespace qor::vm

@@ -1,0 +1,104 @@
+// Powers.
+#include <vector>
+
+#include "support/vector_math.hpp"
+
+using namespace test;
+
+#define SPECIAL2_SD(F, ...) SPECIAL2(s##F, __VA_ARGS__), SPECIAL2(d##F, __VA_ARGS__)
+
+TEST(Powers, AreAsAccurateAsTheyClaim) {
+  for (const Range b : {Range{-10, 10}, Range{0, 1}}) {
+    ACCURACY2(dPow, pow(x, y), {0.001, 100}, b);
+    ACCURACY2(sPow, pow(x, y), {0.01, 20}, b);
+    ACCURACY2(dPowr, pow(x, y), {0.001, 100}, b);
+    ACCURACY2(sPowr, pow(x, y), {0.01, 20}, b);
+  }
+  ACCURACY2(dPow, pow(x, y), {1e-300, 1e300}, {-1.1, 1.1});
+  ACCURACY2(dPow, pow(x, y), {0.99, 1.01}, {-9000, 9000});
+  ACCURACY2(dPow, pow(x, y), {1e-310, 2e-308}, {0.1, 1});
+  ACCURACY2(dPow, pow(x, y), {2, 10}, {-310, -300});
+}
+
+TEST(Powers, FollowTheRulesOfTheStandard) {
+  SPECIAL2_SD(Pow, {1, qnan, 1}, {qnan, 0.0, 1}, {-0.0, -3, -inf, ZEM_DOMAIN}, {-0.0, -2, inf, ZEM_DOMAIN},
+              {-0.0, 3, -0.0}, {-0.0, 0.5, 0.0}, {-1, inf, 1}, {-1, 0x1p60, 1}, {-1, -5, -1},
+              {-1, 0.5, qnan, ZEM_DOMAIN}, {-inf, -3, -0.0}, {-inf, 3, -inf}, {-inf, 2.5, inf},
+              {-8, 1.0 / 3, qnan, ZEM_DOMAIN}, {0.5, -inf, inf}, {2, -inf, 0.0}, {-0.5, inf, 0.0}, {qnan, 1, qnan},
+              {-2, 3, -8}, {0.5, -10, 1024});
+  SPECIAL2_SD(Powr, {1, qnan, qnan}, {qnan, 0.0, qnan}, {-0.0, qnan, qnan, ZEM_DOMAIN}, {0.0, qnan, qnan},
+              {-2, 0.0, qnan, ZEM_DOMAIN}, {0.0, -1, inf}, {inf, 0.0, qnan}, {-2, 3, qnan, ZEM_DOMAIN}, {0.0, 2, 0.0},
+              {2, inf, inf}, {1, 5, 1});
+  SPECIAL2(dPow, {2, 1024, inf, ZEM_OVERFLOW}, {2, -1074, 0x1p-1074}, {2, -1080, 0.0}, {-3, -1075, -0.0},
+           {-2, 0x1p60, inf, ZEM_OVERFLOW}, {0x1p-1070, 0.5, 0x1p-535}, {1 + 0x1p-52, 0x1p-20, 1}, {2, 999, 0x1p999});
+  SPECIAL2(dPowr, {2, 1024, inf, ZEM_OVERFLOW}, {2, -1074, 0x1p-1074, ZEM_UNDERFLOW}, {2, -1030, 0x1p-1030},
+           {2, -1080, 0.0, ZEM_UNDERFLOW});
+  SPECIAL2(sPow, {2, 151, inf, ZEM_OVERFLOW}, {2, -149, 0x1p-149});
+  _zemSetMode(ZEM_FTZDAZ_ON);
+  SPECIAL2(dPow, {1e-310, 0.5, 0.0}, {1e-310, -1, inf, ZEM_DOMAIN});
+  SPECIAL2(sPowr, {1e-40f, 0.5, 0.0});
+  _zemSetMode(ZEM_FTZDAZ_OFF);
+}
+
+// Results that the formulas fix to the bit.
+TEST(Powers, GiveTheKnownBits) {
+  struct {
+    void (*function)(int, const double*, const double*, double*);
+    double a, b, r;
+  } doubles[] = {{_zemdPow, 10.3, -7.77, 0x1.cfc5a7ea55ca1p-27},   {_zemdPow_50, 10.3, -7.77, 0x1.cfc5a7ea55ca1p-27},
+                 {_zemdPow, 1.7, 0.37, 0x1.3788d12165aaap0},       {_zemdPow_50, 1.7, 0.37, 0x1.3788d12165aabp0},
+                 {_zemdPow_50, 2.5, -7.77, 0x1.a8348bfa62839p-11}, {_zemdPow, 3, 100, 5.153775207320113e+47}};
+  for (const auto& c : doubles) {
+    double r;
+    c.function(1, &c.a, &c.b, &r);
+    EXPECT_EQ(r, c.r) << c.a << "^" << c.b;
+  }
+  struct {
+    void (*function)(int, const float*, const float*, float*);
+    float a, b, r;
+  } floats[] = {{_zemsPow_21, 3.7f, 2.3f, 0x1.4453ep4f},   {_zemsPow_21, 10, 0.5f, 3.1622776985168457f},
+                {_zemsPow_21, 3, 1, 3.000000238418579f},   {_zemsPow_21, 0.9921875f, 2, 0.98443603515625f},
+                {_zemsPow_11, 10, 2, 100.00871276855469f}, {_zemsPow_11, 10, 0.5f, 3.162564754486084f}};
+  for (const auto& c : floats) {
+    float r;
+    c.function(1, &c.a, &c.b, &r);
+    EXPECT_EQ(r, c.r) << c.a << "^" << c.b;
+  }
+  const float a[] = {27, 2, 0.9921875f, 1.015625f}, b[] = {1.0f / 3, 2.5f, 93, 93},
+              wanted[] = {3.000000476837158f, 5.656853199005127f, 0x1.edc36ap-2f, 0x1.0ea2a8p2f};
+  for (int i = 0; i < 4; ++i) {
+    float r;
+    _zemsPowx_21(1, &a[i], b[i], &r);
+    EXPECT_EQ(r, wanted[i]) << a[i] << "^" << b[i];
+  }
+}
+
+// Whatever way an exponent takes, the power is right; b = -5 and 10 take the general one at all levels.
+TEST(Powers, OfOneExponentTakeItsShortestWay) {
+  if (!qor_zem_kernel_dPow2o3_ttab[0] || !qor_zem_kernel_dInvCbrt_ttab[0])
+    GTEST_SKIP() << "the roots are not built yet";
+  const double exponents[] = {0,  1,  -1, 2,  3,   4,    5,       6,        7,       8,   9,   10,
+                              -2, -3, -4, -5, 0.5, -0.5, 1.0 / 3, -1.0 / 3, 2.0 / 3, 1.5, 0.3, 1000};
+  const double a[] = {0.3, 0, 1, 0, 2.7, 0, 0.9, 0};
+  for (int slot = 0; slot < 3; ++slot) {
+    for (double b : exponents) {
+      double unit[8], strided[8] = {}, last = 0;
+      qor_zem_kernel_dPowx_ttab[slot](8, a, b, unit);
+      qor_zem_kernel_dPowxI_ttab[slot](4, a, 2, b, strided, 1);
+      qor_zem_kernel_dPowxI_ttab[slot](4, a, 2, b, &last, 0);
+      for (int i = 0; i < 4; ++i) {
+        const double wanted = std::pow(a[2 * i], b), tolerance = (slot == 2 ? 1e-7 : 1e-14) * wanted;
+        EXPECT_NEAR(unit[2 * i], wanted, tolerance) << a[2 * i] << "^" << b << " " << level_name(slot);
+        EXPECT_NEAR(strided[i], wanted, tolerance) << a[2 * i] << "^" << b << " " << level_name(slot);
+      }
+      EXPECT_NEAR(last, std::pow(0.9, b), 1e-7 * std::pow(0.9, b)) << b;
+    }
+  }
+  const float negative = -1, zero = 0;
+  float r;
+  _zemClearErrStatus();
+  _zemsPowx(1, &negative, 2.5f, &r);
+  EXPECT_EQ(_zemClearErrStatus(), ZEM_DOMAIN);
+  _zemsPowx(1, &zero, -2.5f, &r);
+  EXPECT_TRUE(r == inf && _zemClearErrStatus() == ZEM_DOMAIN);
+}
