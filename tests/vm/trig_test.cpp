@@ -91,6 +91,10 @@ TEST(Cos, IsAccurate) {
   ACCURACY(sCos, cos(x), {-10, 10}, {-1e4, 1e4}, {1e4, 1e6}, {-largest_float, largest_float});
   ACCURACY(dCos, cos(x), {-10, 10}, {-65536, 65536}, {-0x1p23, 0x1p23}, {0x1p23, 1e12}, {-largest, largest});
 }
+TEST(Tan, IsAccurate) {
+  ACCURACY(sTan, tan(x), {-10, 10}, {-8256, 8256}, {8256, 1e6}, {-largest_float, largest_float});
+  ACCURACY(dTan, tan(x), {-10, 10}, {-65536, 65536}, {65536, 128000}, {128000, 1e12}, {-largest, largest});
+}
 
 // Each row stands for one true difference: a bound, a coefficient, an order of operations.
 TEST(Sin, GivesKnownBits) {
@@ -148,6 +152,21 @@ TEST(Cos, GivesKnownBits) {
         d[2],
         {{0x1p-52, 0.9999999999999982}, {bound, -0.432248204423849}, {after(bound), -0.43224819979212487}}}});
 }
+// Only where no estimate of the processor takes part.
+TEST(Tan, GivesKnownBits) {
+  const auto& f = qor_zem_kernel_sTan_ttab;
+  expect_known<float>(
+      {{"LA", f[0], {{1, 1.5574078559875488}, {single(0x3FC90FDB), -22877334}, {8256, -0.10588673502206802}}},
+       {"HA", f[1], {{1, 1.5574077367782593}, {single(0x3FC90FDB), -22877332}, {10000, 0.32097113132476807}}}});
+  const auto& d = qor_zem_kernel_dTan_ttab;
+  expect_known<double>({{"LA", d[0], {{0.7853981633974483, 1}, {1e-300, 1e-300}, {128000, -0x1.bf67c51e2982ep0}}},
+                        {"EP",
+                         d[2],
+                         {{1, 1.5574077246578348},
+                          {-2.5, 0.747022297222184},
+                          {1e-300, 1.0000000000220872e-300},
+                          {128000, -1.7476771543830079}}}});
+}
 TEST(SinCos, GivesKnownBits) {
   const auto& f = qor_zem_kernel_sSinCos_ttab;
   const float sine = single(0xBE9CF359), cosine = single(0xBF73ACDD);
@@ -200,6 +219,45 @@ TEST(SinCos, IsAccurate) {
 TEST(Circular, SpecialValues) {
   SPECIAL(sSin, {0, 0}, {-0.0, -0.0}, {qnan, qnan}, {inf, qnan, ZEM_DOMAIN}, {-inf, qnan, ZEM_DOMAIN});
   SPECIAL(dSin, {0, 0}, {-0.0, -0.0}, {qnan, qnan}, {inf, qnan, ZEM_DOMAIN}, {-inf, qnan, ZEM_DOMAIN});
+  SPECIAL(sTan, {0, 0}, {-0.0, -0.0}, {qnan, qnan}, {inf, qnan, ZEM_DOMAIN}, {-inf, qnan, ZEM_DOMAIN});
+  SPECIAL(dTan, {0, 0}, {-0.0, -0.0}, {qnan, qnan}, {inf, qnan, ZEM_DOMAIN}, {-inf, qnan, ZEM_DOMAIN});
   SPECIAL(sCos, {0, 1}, {-0.0, 1}, {0x1p-149, 1}, {qnan, qnan}, {-inf, qnan, ZEM_DOMAIN});
   SPECIAL(dCos, {0, 1}, {-0.0, 1}, {0x1p-1074, 1}, {qnan, qnan}, {-inf, qnan, ZEM_DOMAIN});
+}
+
+// A number beside NaN keeps its result, whatever way the NaN takes; NaNs keep sign and payload, infinities give the
+// processor's own.
+template <class T, class Bits>
+void expect_nans(std::initializer_list<void (*)(int, const T*, T*)> kernels, Bits signalling, Bits quiet, Bits own) {
+  constexpr T infinite = std::numeric_limits<T>::infinity();
+  const T a[5] = {1, std::bit_cast<T>(signalling), infinite, -infinite, 1};
+  for (const auto call : kernels) {
+    T r[5];
+    call(5, a, r);
+    EXPECT_EQ(std::bit_cast<Bits>(r[1]), quiet);
+    EXPECT_EQ(std::bit_cast<Bits>(r[2]), own);
+    EXPECT_EQ(std::bit_cast<Bits>(r[3]), own);
+    EXPECT_EQ(r[0], r[4]);
+  }
+}
+TEST(Circular, NansKeepTheirBits) {
+  for (int slot = 0; slot < 3; ++slot) {
+    expect_nans<float, std::uint32_t>(
+        {qor_zem_kernel_sSin_ttab[slot], qor_zem_kernel_sCos_ttab[slot], qor_zem_kernel_sTan_ttab[slot]}, 0xFF800001,
+        0xFFC00001, 0xFFC00000);
+    expect_nans<double, std::uint64_t>(
+        {qor_zem_kernel_dSin_ttab[slot], qor_zem_kernel_dCos_ttab[slot], qor_zem_kernel_dTan_ttab[slot]},
+        0x7FF0000000000001, 0x7FF8000000000001, 0xFFF8000000000000);
+  }
+  _zemClearErrStatus();
+}
+
+// Subnormal arguments count as zero when the mode says so.
+TEST(Circular, FlushesOnDemand) {
+  _zemSetMode(ZEM_FTZDAZ_ON);
+  SPECIAL(sSin, {-0x1p-149, -0.0});
+  SPECIAL(dTan, {-0x1p-1074, -0.0});
+  expect_known<double>("flushing", qor_zem_kernel_dSinCos_ttab[0], {{-0x1p-1074, -0.0, 1}});
+  _zemSetMode(ZEM_FTZDAZ_OFF);
+  expect_known<double>("as it is", qor_zem_kernel_dSinCos_ttab[0], {{-0x1p-1074, -0x1p-1074, 0x1.fffffffffffffp-1}});
 }

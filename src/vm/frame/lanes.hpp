@@ -352,6 +352,17 @@ QOR_INLINE Vec<double, 2 * N> widen(Vec<float, N> a) {
   });
   return r;
 }
+// The same for masks.
+template <int N>
+QOR_INLINE Vec<std::int64_t, 2 * N> widen(Vec<std::int32_t, N> a) {
+  Vec<std::int64_t, 2 * N> r;
+  repeat<N>([&](auto i) {
+    const __m128i x = __m128i(a.v[i]);
+    r.v[2 * i] = Vec<std::int64_t>::Register(_mm_unpacklo_epi32(x, x));
+    r.v[2 * i + 1] = Vec<std::int64_t>::Register(_mm_unpackhi_epi32(x, x));
+  });
+  return r;
+}
 template <int N>
 QOR_INLINE Vec<float, N / 2> narrow(Vec<double, N> a) {
   Vec<float, N / 2> r;
@@ -422,28 +433,31 @@ QOR_INLINE std::pair<Vec<float, N>, Vec<float, N>> gather_pairs(const float (*ta
   return {first, second};
 }
 
-// The columns of table[index][4], from whole rows.
-template <class T, class I, int N>
-QOR_INLINE std::array<Vec<T, N>, 4> gather_rows(const T (*table)[4], Vec<I, N> index) {
-  std::array<Vec<T, N>, 4> column;
+// The columns of table[index], from whole registers of its rows, which are aligned.
+template <class T, std::size_t width, class I, int N>
+QOR_INLINE std::array<Vec<T, N>, width> gather_rows(const T (*table)[width], Vec<I, N> index) {
+  constexpr int per = 16 / sizeof(T);
+  static_assert(width % per == 0);
+  std::array<Vec<T, N>, width> column;
   repeat<N>([&](auto i) {
-    const auto row = [&](int lane, int from) {
-      if constexpr (sizeof(T) == 4)
-        return _mm_load_ps(table[index.v[i][lane]] + from);
-      else
-        return _mm_load_pd(table[index.v[i][lane]] + from);
-    };
-    if constexpr (sizeof(T) == 4) {
-      auto a = row(0, 0), b = row(1, 0), c = row(2, 0), d = row(3, 0);
-      _MM_TRANSPOSE4_PS(a, b, c, d);
-      column[0].v[i] = a, column[1].v[i] = b, column[2].v[i] = c, column[3].v[i] = d;
-    } else {
-      repeat<2>([&](auto pair) {
-        const auto a = row(0, 2 * pair), b = row(1, 2 * pair);
-        column[2 * pair].v[i] = _mm_unpacklo_pd(a, b);
-        column[2 * pair + 1].v[i] = _mm_unpackhi_pd(a, b);
-      });
-    }
+    repeat<int(width) / per>([&](auto group) {
+      const auto row = [&](int lane) {
+        const T* from = table[index.v[i][lane]] + group * per;
+        if constexpr (per == 4)
+          return _mm_load_ps(from);
+        else
+          return _mm_load_pd(from);
+      };
+      auto* c = &column[group * per];
+      if constexpr (per == 4) {
+        auto a0 = row(0), a1 = row(1), a2 = row(2), a3 = row(3);
+        _MM_TRANSPOSE4_PS(a0, a1, a2, a3);
+        c[0].v[i] = a0, c[1].v[i] = a1, c[2].v[i] = a2, c[3].v[i] = a3;
+      } else {
+        const auto a0 = row(0), a1 = row(1);
+        c[0].v[i] = _mm_unpacklo_pd(a0, a1), c[1].v[i] = _mm_unpackhi_pd(a0, a1);
+      }
+    });
   });
   return column;
 }

@@ -1,0 +1,62 @@
+// The tangent beside a multiple a of a half turn / 128 (single precision) or / 256 (double), from the table's row of a.
+#pragma once
+#include <array>
+
+#include <tables/tangent.hpp>
+
+#include "vm/frame/lanes.hpp"
+
+namespace qor::vm {
+
+inline constexpr auto& tangent_table(float) { return tables::tangent_128; }
+inline constexpr auto& tangent_table(double) { return tables::tangent_256; }
+
+// The row of each lane's step.
+template <class T, int N>
+QOR_INLINE auto tangent_rows(Vec<IntegerOf<T>, N> step) {
+  constexpr auto& table = tangent_table(T());
+  return gather_rows(table, step & IntegerOf<T>(std::size(table) - 1));
+}
+
+// c1 rest + c2 r + c3 r^2 + ...
+template <int N>
+QOR_INLINE Vec<float, N> tangent_slope(const std::array<Vec<float, N>, 12>& row, Vec<float, N> r) {
+  return r * r * (row[9] * r + row[8]) + (row[7] * r + row[6]);
+}
+template <int N>
+QOR_INLINE Vec<double, N> tangent_slope(const std::array<Vec<double, N>, 14>& row, Vec<double, N> r) {
+  const auto z = r * r;
+  return (row[12] * z + (row[11] * r + row[10])) * (z * z) + ((row[9] * r + row[8]) * z + (row[7] * r + row[6]));
+}
+
+// What refines an estimate y of 1/d, with e = 1 - d y, to y (1 + e) (1 + e^2). The last bits differ.
+struct ByProduct {
+  QOR_INLINE static auto refine(auto y, auto e) { return (e * e + 1) * (e * y + y); }
+};
+struct BySum {
+  QOR_INLINE static auto refine(auto y, auto e) {
+    const auto first = e * y + y;
+    return e * e * first + first;
+  }
+};
+
+// tan(a + r + low) to about half a unit in the last place.
+template <class Reciprocal, class T, int N, std::size_t width>
+QOR_INLINE Vec<T, N> tangent(const std::array<Vec<T, N>, width>& row, Vec<T, N> r, Vec<T, N> low) {
+  const auto &distance_high = row[0], &distance_low = row[1], &pole = row[2], &c0_high = row[3], &c0_low = row[4],
+             &c1_head = row[5], &c1_rest = row[6];
+  const auto head = [](Vec<T, N> x) { return x & as<T>(Vec<IntegerOf<T>, N>(sizeof(T) == 4 ? -0x1000 : -0x8000000)); };
+
+  // 1/(distance - r - low) = y + correction; the products of heads are exact.
+  const auto d = distance_high - r, d_high = head(d);
+  const auto d_low = ((d - d_high) + distance_low) + (((distance_high - d) - r) - low);
+  const auto y = head(reciprocal_estimate(d_high)), e = 1 - d_high * y, better = Reciprocal::refine(y, e);
+  const auto change = d_low * better, correction = (change * change + (e - change)) * better;
+
+  // The large terms in two parts.
+  const auto linear = c1_head * r, first = c0_high + linear, pole_high = y * pole, sum = first + pole_high;
+  const auto error = ((pole_high - sum) + first) + (((c0_high - first) + linear) + correction * pole);
+  return (tangent_slope(row, r) * r + (((c1_rest + c1_head) * low + error) + c0_low)) + sum;
+}
+
+}  // namespace qor::vm

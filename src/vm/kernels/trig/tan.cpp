@@ -1,0 +1,137 @@
+// Tan. Beside the nearest multiple n pi/2 of |x|, tan |x| is P/Q for even n and -Q/P for odd n, with polynomials in the
+// rest. For the highest accuracy in double precision, and for large arguments, the sum from the nearest step of a
+// table.
+#include "vm/kernels/shared/tangent.hpp"
+#include "vm/kernels/trig/half_turns.hpp"
+
+namespace qor::vm {
+namespace {
+
+template <class T>
+struct Tan {
+  using In = T;
+  using Out = T;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsTan" : "vdTan";
+  static int lane(T x, T& r) { return without_number(x, r); }
+};
+
+template <class V>
+struct Quotient {
+  V p, q;
+};
+
+// P/Q, or Q/P where the top bit of `odd` is set.
+template <class V>
+QOR_INLINE V divide(const Quotient<V>& value, auto odd) {
+  return select(odd, value.q, value.p) / select(odd, value.p, value.q);
+}
+
+template <class Level>
+struct QuarterTurns : Level {
+  static constexpr int registers = 2;
+
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    using T = typename Level::In;
+    const auto size = abs(x), number = size * (2 * inverse_pi<T>)+whole<T>;
+    const auto value = Level::quotient(subtract(size, number - whole<T>, Level::half_pi));
+    const auto odd = as<IntegerOf<T>>(number) << (8 * sizeof(T) - 1);
+    r = divide(value, odd) ^ as<T>(odd) ^ sign_of(x);
+    return above(size, Level::limit);
+  }
+};
+
+struct SingleLow : Tan<float> {
+  static constexpr float ulp = 4, limit = 8256;
+  static constexpr float half_pi[] = {1.5703125f, 0x1.fb4p-12f, 0x1.444p-24f, 0x1.68c234p-39f};
+  QOR_INLINE static auto quotient(auto r) {
+    const auto z = r * r;
+    return Quotient{(0.9999997615814209f - 0.09580174088478088f * z) * r,
+                    polynomial(z, 0.9999997615814209f, -0.42913565039634705f, 0.009716848842799664f)};
+  }
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
+    const auto angle = reduce(x);
+    const auto value = tangent<ByProduct>(tangent_rows<float>(angle.step), angle.r + angle.low, decltype(x)(0));
+    r = select(flagged, value ^ sign_of(x), r);
+    return not_finite(x);
+  }
+};
+
+struct SingleHigh : Tan<float> {
+  static constexpr float ulp = 0.95f;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto size = abs(x), number = size * (2 * inverse_pi<float>)+whole<float>;
+    const auto rest = subtract_for_single(size, (number - whole<float>)*0.5f), z = rest * rest;
+    const auto odd = as<std::int32_t>(number) << 31;
+    const Quotient value{rest - rest * 0.0958017723 * z, polynomial(z, 1.0, -0.429135777, 0.00971685835)};
+    r = narrow(divide(value, widen(odd))) ^ as<float>(odd) ^ sign_of(x);
+    return above(size, 10000);
+  }
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
+    const auto angle = reduce(x);
+    r = select(flagged, tangent<BySum>(tangent_rows<float>(angle.step), angle.r, angle.low) ^ sign_of(x), r);
+    return not_finite(x);
+  }
+};
+
+struct DoubleHigh : Tan<double> {
+  static constexpr float ulp = 0.55f;
+  static constexpr int registers = 2;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto size = abs(x);
+    const auto angle = reduce_near(size);
+    const auto sum = angle.r + angle.low, low = (angle.r - sum) + angle.low;
+    r = tangent<ByProduct>(tangent_rows<double>(angle.step), sum, low) ^ sign_of(x);
+    return above(size, near_turns);
+  }
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
+    const auto angle = reduce(x);
+    r = select(flagged, tangent<ByProduct>(tangent_rows<double>(angle.step), angle.r, angle.low) ^ sign_of(x), r);
+    return not_finite(x);
+  }
+};
+
+// The other levels in double precision take the same sum without its low parts, and the argument with its sign.
+struct DoubleLarge : Tan<double> {
+  static constexpr double limit = 128000;
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
+    const auto angle = reduce(x);
+    const auto rest = (angle.r + angle.low) ^ sign_of(x);
+    const auto row = tangent_rows<double>(select(as<std::int64_t>(x), -angle.step, angle.step));
+
+    // 1/d = y (1 + e + e^2 + e^3 + e^4)
+    const auto d = row[0] - rest, y = reciprocal_estimate(d), d_high = d & as<double>(decltype(angle.step)(-0x8000000));
+    const auto e = (1 - d_high * y) - (d - d_high) * y, z = e * e, reciprocal = (z * y + y) * (e + z) + y;
+
+    const auto value = tangent_slope(row, rest) * rest + (reciprocal * row[2] + (row[5] * rest + row[3]));
+    r = select(flagged, value, r);
+    return not_finite(x);
+  }
+};
+struct DoubleLow : DoubleLarge {
+  static constexpr float ulp = 3.3f;
+  static constexpr double half_pi[] = {0x1.921fb5444p0, 0x1.68c234c4cp-39, 0x1.98a2e03707345p-77};
+  QOR_INLINE static auto quotient(auto r) {
+    const auto z = r * r;
+    return Quotient{polynomial(z, -0.12828347003747023, 0.002805918199721425, -7.483634564165939e-06) * z * r + r,
+                    polynomial(z, 1.0, -0.46161680337080113, 0.02334485265658722, -0.00020844803827304198)};
+  }
+};
+struct DoubleEnhanced : DoubleLarge {
+  static constexpr float ulp = 2.3e5f;
+  static constexpr double half_pi[] = {0x1.921fb4p0, 0x1.4442dp-24, 0x1.8469898cc517p-48};
+  QOR_INLINE static auto quotient(auto r) {
+    const auto z = r * r;
+    return Quotient{polynomial(z, 1.155903417888681, -0.12872306814578047, 0.0012427749419586368) * r,
+                    polynomial(z, 1.1559034178631502, -0.5140242055125616, 0.018463698006558116)};
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(sTan, la_ep, QuarterTurns<SingleLow>)
+QOR_UNARY(sTan, ha, SingleHigh)
+QOR_UNARY(dTan, la, QuarterTurns<DoubleLow>)
+QOR_UNARY(dTan, ha, DoubleHigh)
+QOR_UNARY(dTan, ep, QuarterTurns<DoubleEnhanced>)
