@@ -1,0 +1,192 @@
+/* Data fitting: splines through the values of one or more functions at the points of a partition.
+
+     DfTask* task;
+     qor_df_kernel_dNewTask1D(&task, nx, x, 0, ny, y, 0, 1);          x: the partition, y: the functions' values
+     qor_df_kernel_dEditPPSpline1D(task, 2, 0, 0, 0, 0, 0, c, 0);     c: room for 2 * (nx - 1) coefficients a function
+     qor_df_kernel_dDFLinearSpline1D(task, 0, 0, qor_serv_threader_table());
+     ...
+     qor_df_kernel_DeleteTask(&task);
+
+   A task keeps the caller's arrays by address and copies none of them. Functions beginning with qor_df_kernel_d work on
+   tasks of doubles, those with qor_df_kernel_s on tasks of floats. Every function returns a status. */
+#ifndef QOR_DATA_FITTING_H
+#define QOR_DATA_FITTING_H
+#include <qor/threader.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+#pragma GCC visibility push(default)
+
+typedef struct DfTask DfTask;
+
+/* What a function returns: 0, or the first thing that it found wrong. */
+enum DfStatus {
+  DfOk = 0,
+  DfNoTask = -1000,
+  DfNoMemory = -1001,
+  DfBadMethod = -1002,
+  DfBadPointCount = -1004,
+  DfNoPartition = -1005,
+  DfBadPartitionHint = -1006,
+  DfBadFunctionCount = -1007,
+  DfNoFunctions = -1008,
+  DfBadFunctionStorage = -1009,
+  DfBadSplineOrder = -1010,
+  DfBadSplineType = -1011,
+  DfBadInternalType = -1012,
+  DfNoInternalConditions = -1013,
+  DfBadBoundaryType = -1014,
+  DfNoBoundaryConditions = -1015,
+  DfNoCoefficients = -1016,
+  DfBadCoefficientStorage = -1017,
+  DfNotPeriodic = -1018, /* a function's first and last values differ */
+  DfBadParameter = -1019,
+  DfBadRow = -1020,
+  DfBadDataHint = -1026,
+  DfBadCheckFlag = -1036,
+  DfNoOutput = -1037,
+  DfSolverFailed = -1500
+};
+
+/* The partition. A uniform one is given by its two ends alone. */
+enum DfPartitionHint {
+  DfPartitionAny = 0,
+  DfPartitionNonUniform = 1,
+  DfPartitionQuasiUniform = 2,
+  DfPartitionUniform = 4
+};
+
+/* How the functions' values, and their coefficients, lie in memory. Coefficients are never stored by columns. */
+enum DfStorageHint {
+  DfStorageDefault = 0,     /* as by rows */
+  DfStorageRows = 0x10,     /* one function after the other */
+  DfStorageColumns = 0x20,  /* all functions at the first point, then at the second */
+  DfStorageSeparate = 0x80, /* an array for each function, set by qor_df_kernel_dEditIdxPtr */
+};
+
+/* The ends of a cubic spline; conditions[0] belongs to the left end and conditions[1] to the right one. */
+enum DfBcType {
+  DfBcNone = 0,
+  DfBcNotAKnot = 1,
+  DfBcFreeEnd = 2, /* second derivative 0 at both ends */
+  DfBcLeftFirst = 4,
+  DfBcRightFirst = 8,
+  DfBcLeftSecond = 16,
+  DfBcRightSecond = 32,
+  DfBcPeriodic = 64
+};
+
+/* Creates a task over nx ascending points x and ny functions with the values y. Integers that go through addresses
+   (cells of sites, answers of qor_df_kernel_iQueryVal) are 64 bits wide when wide_integers is not 0, else 32. */
+int32_t qor_df_kernel_dNewTask1D(DfTask** task, int64_t nx, const double* x, int64_t partition_hint, int64_t ny,
+                                 const double* y, int64_t y_hint, uint32_t wide_integers);
+int32_t qor_df_kernel_sNewTask1D(DfTask** task, int64_t nx, const float* x, int64_t partition_hint, int64_t ny,
+                                 const float* y, int64_t y_hint, uint32_t wide_integers);
+/* Frees what the task owns and sets the handle to null. */
+int32_t qor_df_kernel_DeleteTask(DfTask** task);
+
+/* Fields of a task. Setting the partition hint to 1 prepares the search for the points as they are now; setting y or
+   the coefficients lays out their rows by the fields as they are now. Set these again after changing the others. */
+enum DfField {
+  DfFieldPartition = 1, /* arrays: EditPtr, QueryPtr */
+  DfFieldFunctions = 2,
+  DfFieldInternalConditions = 3,
+  DfFieldBoundaryConditions = 4,
+  DfFieldCoefficients = 5,
+  DfFieldPointCount = 14, /* integers: EditVal, QueryVal */
+  DfFieldPartitionHint = 15,
+  DfFieldFunctionCount = 16,
+  DfFieldFunctionStorage = 17,
+  DfFieldSplineOrder = 18,
+  DfFieldSplineType = 19,
+  DfFieldInternalType = 20,
+  DfFieldBoundaryType = 21,
+  DfFieldCoefficientStorage = 22,
+  DfFieldCheckFlag = 23
+};
+int32_t qor_df_kernel_iEditVal(DfTask* task, int64_t field, int64_t value);
+int32_t qor_df_kernel_iQueryVal(DfTask* task, int64_t field, void* value);
+int32_t qor_df_kernel_dEditPtr(DfTask* task, int64_t field, double* array);
+int32_t qor_df_kernel_sEditPtr(DfTask* task, int64_t field, float* array);
+int32_t qor_df_kernel_dQueryPtr(DfTask* task, int64_t field, double** array);
+int32_t qor_df_kernel_sQueryPtr(DfTask* task, int64_t field, float** array);
+/* One function's values (DfFieldFunctions) or coefficients (DfFieldCoefficients). */
+int32_t qor_df_kernel_dEditIdxPtr(DfTask* task, int64_t field, int64_t function, double* array);
+int32_t qor_df_kernel_sEditIdxPtr(DfTask* task, int64_t field, int64_t function, float* array);
+int32_t qor_df_kernel_dQueryIdxPtr(DfTask* task, int64_t field, int64_t function, double** array);
+int32_t qor_df_kernel_sQueryIdxPtr(DfTask* task, int64_t field, int64_t function, float** array);
+/* Everything about the spline at once. */
+int32_t qor_df_kernel_dEditPPSpline1D(DfTask* task, int64_t order, int64_t type, int64_t bc_type, const double* bc,
+                                      int64_t ic_type, const double* ic, double* coefficients, int64_t storage);
+int32_t qor_df_kernel_sEditPPSpline1D(DfTask* task, int64_t order, int64_t type, int64_t bc_type, const float* bc,
+                                      int64_t ic_type, const float* ic, float* coefficients, int64_t storage);
+
+/* A caller's own search. It writes the cells of n sites and marks those that are final in site_done; the library
+   completes the others, looking from the cell written for them. A negative status ends the call; 1000 makes all cells
+   final. limit_side points to 0 for the left limits of integrals and to 1 for the right ones, otherwise it is null. */
+typedef int32_t (*dDfSearchCallback)(int64_t* n, const double* site, int64_t* cell, uint32_t* site_done,
+                                     void* search_params, int32_t* limit_side);
+typedef int32_t (*sDfSearchCallback)(int64_t* n, const float* site, int64_t* cell, uint32_t* site_done,
+                                     void* search_params, int32_t* limit_side);
+
+enum DfSiteHint {
+  DfSitesAny = 0,
+  DfSitesUniform = 4,  /* given by the first and the last */
+  DfSitesSorted = 0x40 /* ascending */
+};
+
+/* Finds the cell of every site: 0 left of the partition, i from point i-1 on and before point i, nx right of it; the
+   last point itself lies in cell nx-1. Cells have the task's integer width. A data hint of at least 5 numbers, with 1
+   as its second, names in its fifth the cell around which the sites gather. Method is not read. */
+int32_t qor_df_kernel_dDFSearch1D(DfTask* task, int64_t method, int64_t nsite, const double* site, int64_t site_hint,
+                                  const double* data_hint, void* cell, dDfSearchCallback search_cb, void* search_params,
+                                  const ThreaderTable* threading);
+int32_t qor_df_kernel_sDFSearch1D(DfTask* task, int64_t method, int64_t nsite, const float* site, int64_t site_hint,
+                                  const float* data_hint, void* cell, sDfSearchCallback search_cb, void* search_params,
+                                  const ThreaderTable* threading);
+
+/* The searches themselves, for a block of sites: qor_df_kernel_<t>DF<Method>Search1D<form>.
+
+     Uniform, UniUserDef    x holds the two ends; method_scalar is (nx - 1) / (x[1] - x[0])
+     QuasiUniform           method_scalar is (nx - 1) / (x[nx-1] - x[0])
+     Sorted                 begins at *cursor and leaves it for the next block
+     Peak                   method_scalar is the cell to begin with
+     Hybrid                 bins and method_scalar come from a task's bins; without them it halves the partition
+     UserDef, UniUserDef    search_cb finds the cells
+
+   Form 32 writes 32-bit cells and has a 32-bit cursor; 64 and 64Pack write 64-bit cells; without a form, flags decide:
+   2 without 1 means 32-bit cells. */
+#define QOR_DF_SEARCH_ARGUMENTS(T, t)                                                                                 \
+  (int64_t nx, const T* x, int64_t nsite, const T* site, void* cursor, T method_scalar, const T* datahint,            \
+   int64_t nbins, const int64_t* bins, void* cell, int32_t flags, t##DfSearchCallback search_cb, void* search_params, \
+   int32_t* limit_side, uint32_t* site_done)
+#define QOR_DF_SEARCH_FORMS(T, t, method)                                              \
+  int32_t qor_df_kernel_##t##DF##method##Search1D32 QOR_DF_SEARCH_ARGUMENTS(T, t);     \
+  int32_t qor_df_kernel_##t##DF##method##Search1D64 QOR_DF_SEARCH_ARGUMENTS(T, t);     \
+  int32_t qor_df_kernel_##t##DF##method##Search1D64Pack QOR_DF_SEARCH_ARGUMENTS(T, t); \
+  int32_t qor_df_kernel_##t##DF##method##Search1D QOR_DF_SEARCH_ARGUMENTS(T, t);
+#define QOR_DF_SEARCH_METHODS(form, T, t)                                                             \
+  form(T, t, Uniform) form(T, t, QuasiUniform) form(T, t, Sorted) form(T, t, Peak) form(T, t, Hybrid) \
+      form(T, t, UserDef) form(T, t, UniUserDef)
+QOR_DF_SEARCH_METHODS(QOR_DF_SEARCH_FORMS, double, d)
+QOR_DF_SEARCH_METHODS(QOR_DF_SEARCH_FORMS, float, s)
+
+/* Constructions: they write the coefficients of every function, interval after interval, lowest power first, in powers
+   of the distance from the interval's left end. The format word is not read, and method is 0. */
+
+/* Order 2: value and slope. */
+int32_t qor_df_kernel_dDFLinearSpline1D(DfTask* task, int64_t format, int64_t method, const ThreaderTable* threading);
+int32_t qor_df_kernel_sDFLinearSpline1D(DfTask* task, int64_t format, int64_t method, const ThreaderTable* threading);
+/* Order 4: cubics whose second derivatives at the inner points are the internal conditions, nx - 2 values. */
+int32_t qor_df_kernel_dDFDefaultCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                              const ThreaderTable* threading);
+int32_t qor_df_kernel_sDFDefaultCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                              const ThreaderTable* threading);
+
+#pragma GCC visibility pop
+#ifdef __cplusplus
+}
+#endif
+#endif

@@ -1,0 +1,85 @@
+// Linear splines: the value at each point and the slope to the next.
+#include "df/task/task.hpp"
+#include "platform/parallel.hpp"
+
+namespace qor::df {
+namespace {
+
+constexpr std::int64_t block_intervals = 1024, block_functions = 4;
+
+// A few functions over a stretch of intervals, so that the reciprocals of the lengths serve all of them.
+template <class T>
+void construct_block(const DfTask& task, T uniform_reciprocal, std::int64_t interval, std::int64_t function) {
+  const std::int64_t intervals = std::min(block_intervals, task.nx - 1 - interval);
+  const std::int64_t functions = std::min(block_functions, function_count(task) - function);
+  T reciprocal[block_intervals];
+  if (is_uniform(task)) {
+    std::fill_n(reciprocal, intervals, uniform_reciprocal);
+  } else {
+    const T* x = points<T>(task) + interval;
+    for (std::int64_t k = 0; k < intervals; ++k) reciprocal[k] = 1 / (x[k + 1] - x[k]);
+  }
+  for (std::int64_t j = function; j < function + functions; ++j) {
+    const Values<T> y = values<T>(task, j);
+    T* c = coefficients<T>(task, j) + 2 * interval;
+    T value = y[interval];
+    for (std::int64_t k = 0; k < intervals; ++k) {
+      const T next = y[interval + k + 1];
+      c[2 * k] = value;
+      c[2 * k + 1] = (next - value) * reciprocal[k];
+      value = next;
+    }
+  }
+}
+
+template <class T>
+int construct(const DfTask* task, std::int64_t method, const ThreaderTable* threading) {
+  if (!task) return DfNoTask;
+  const std::int64_t nx = task->nx, functions = function_count(*task);
+  if (method != 0) return DfBadMethod;
+  if (nx < 2) return DfBadPointCount;
+  if (!valid_storage(task->y_hint)) return DfBadFunctionStorage;
+  if (const DfStatus status = check_functions(*task)) return status;
+  if (const DfStatus status = check_coefficients(*task)) return status;
+  if (task->bc_type == DfBcPeriodic) {
+    for (std::int64_t j = 0; j < functions; ++j) {
+      const Values<T> y = values<T>(*task, j);
+      if (!(y[0] == y[nx - 1])) return DfNotPeriodic;
+    }
+  }
+
+  const T* x = points<T>(*task);
+  const T reciprocal = is_uniform(*task) ? T(nx - 1) / (x[1] - x[0]) : T(0);
+  if (functions * nx <= 127 && !is_uniform(*task)) {  // here a slope is a true quotient
+    for (std::int64_t j = 0; j < functions; ++j) {
+      const Values<T> y = values<T>(*task, j);
+      T* c = coefficients<T>(*task, j);
+      for (std::int64_t k = 0; k < nx - 1; ++k) {
+        c[2 * k] = y[k];
+        c[2 * k + 1] = (y[k + 1] - y[k]) / (x[k + 1] - x[k]);
+      }
+    }
+    return DfOk;
+  }
+  const std::int64_t row = (nx - 1 + block_intervals - 1) / block_intervals;
+  const std::int64_t items = row * ((functions + block_functions - 1) / block_functions);
+  const auto work = [&](std::int64_t item, std::int64_t) {
+    construct_block(*task, reciprocal, item % row * block_intervals, item / row * block_functions);
+  };
+  if (items > 4 && threading) {
+    parallel_for(*threading, items, std::min(thread_limit(threading), items), work);
+  } else {
+    for (std::int64_t item = 0; item < items; ++item) work(item, 0);
+  }
+  return DfOk;
+}
+
+}  // namespace
+}  // namespace qor::df
+
+int32_t qor_df_kernel_dDFLinearSpline1D(DfTask* task, int64_t, int64_t method, const ThreaderTable* threading) {
+  return qor::df::construct<double>(task, method, threading);
+}
+int32_t qor_df_kernel_sDFLinearSpline1D(DfTask* task, int64_t, int64_t method, const ThreaderTable* threading) {
+  return qor::df::construct<float>(task, method, threading);
+}

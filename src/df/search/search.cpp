@@ -1,0 +1,177 @@
+#include "df/search/search.hpp"
+
+#include "df/search/locate.hpp"
+
+namespace qor::df {
+namespace {
+
+// Positions that 32 bits can hold are found without branches, several at a time.
+template <class T, class Cell>
+void find_uniform(const Search<T>& search, const T* site, std::int64_t count, Cell* cell) {
+  const T first = search.x[0], last = search.x[1], scale = search.scalar;
+  constexpr std::int32_t most = 0x7fffff80;  // a number of both precisions
+  if (search.nx > most) {
+    for (std::int64_t i = 0; i < count; ++i) cell[i] = uniform_cell(first, last, search.nx, scale, site[i]);
+    return;
+  }
+  const auto end = static_cast<std::int32_t>(search.nx - 1);
+  for (std::int64_t i = 0; i < count; ++i) {
+    const T s = site[i];
+    T position = (s - first) * scale;
+    position = position > 0 ? position : 0;
+    position = position < T(most) ? position : T(most);
+    std::int32_t found = std::min(static_cast<std::int32_t>(position), end) + 1;
+    found = s >= first ? found : 0;
+    cell[i] = s == last ? end : found;
+  }
+}
+
+template <class T, class Cell>
+void find_quasi_uniform(const Search<T>& search, const T* site, std::int64_t count, Cell* cell) {
+  const T* x = search.x;
+  const std::int64_t nx = search.nx;
+  for (std::int64_t i = 0; i < count; ++i) {
+    const T s = site[i];
+    const std::int64_t guess = std::clamp<std::int64_t>(truncate((s - x[0]) * search.scalar, nx) + 1, 1, nx - 1);
+    const std::int64_t better = guess + (x[guess] <= s) - (x[guess - 1] > s);  // mostly right, and without a branch
+    cell[i] = locate(x, nx, s, better);
+  }
+}
+
+// Sites are taken as ascending: one that is smaller than its predecessor gets the predecessor's cell.
+template <class T, class Cell>
+void find_sorted(const Search<T>& search, const T* site, std::int64_t count, Cell* cell, std::int64_t& cursor) {
+  const std::int64_t nx = search.nx;
+  const T last = search.x[nx - 1];
+  std::int64_t at = std::clamp<std::int64_t>(cursor, 0, nx);
+  for (std::int64_t i = 0; i < count; ++i) {
+    if (site[i] == last) {
+      cell[i] = nx - 1;
+    } else {
+      at = site[i] == site[i] ? first_above(search.x, nx, site[i], at) : nx;
+      cell[i] = at;
+    }
+  }
+  if (count > 0) cursor = at;
+}
+
+template <class T, class Cell>
+void find_peak(const Search<T>& search, const T* site, std::int64_t count, Cell* cell) {
+  const std::int64_t peak = truncate(search.scalar, search.nx);
+  for (std::int64_t i = 0; i < count; ++i) cell[i] = locate(search.x, search.nx, site[i], peak);
+}
+
+// Halves the brackets of a group of sites side by side, so that their loads overlap and nothing is predicted. A site's
+// bin gives its bracket; a table that doesn't describe the partition is found out by it, and the whole partition is
+// taken instead.
+template <class T, class Cell>
+void find_hybrid(const Search<T>& search, const T* site, std::int64_t count, Cell* cell) {
+  constexpr int group = 16;
+  const T* x = search.x;
+  const std::int64_t end = search.nx - 1;
+  const T first = x[0], last = x[end], scale = search.scalar;
+  const std::int64_t nbins = search.bins ? search.nbins : -1;
+  std::int64_t low[group], length[group];
+  for (std::int64_t start = 0; start < count; start += group) {
+    const int n = static_cast<int>(std::min<std::int64_t>(group, count - start));
+    std::int64_t longest = 1;
+    for (int k = 0; k < n; ++k) {
+      const T s = site[start + k];
+      low[k] = 0;
+      length[k] = 1;
+      if (!(s >= first && s < last)) continue;
+      length[k] = end;
+      const T position = (s - first) * scale;
+      if (position >= 0 && position < T(nbins + 1)) {
+        const DfCellBins bin = search.bins[static_cast<std::int64_t>(position)];
+        if (bin.lo >= 0 && bin.lo < bin.hi && bin.hi <= end && x[bin.lo] <= s && s < x[bin.hi]) {
+          low[k] = bin.lo;
+          length[k] = bin.hi - bin.lo;
+        }
+      }
+      longest = std::max(longest, length[k]);
+    }
+    for (; longest > 1; longest -= longest / 2) {
+      for (int k = 0; k < n; ++k) {
+        const std::int64_t half = length[k] / 2;
+        low[k] += half & -static_cast<std::int64_t>(x[low[k] + half] <= site[start + k]);
+        length[k] -= half;
+      }
+    }
+    for (int k = 0; k < n; ++k) {
+      const T s = site[start + k];
+      cell[start + k] = s == last ? end : s > last ? end + 1 : s >= first ? low[k] + 1 : 0;
+    }
+  }
+}
+
+}  // namespace
+
+template <class T>
+DfStatus choose_search(const DfTask& task, std::int64_t site_hint, const T* data_hint, SearchCallback<T> callback,
+                       void* parameters, Search<T>& search) {
+  search = {
+      .method = Method::Hybrid, .nx = task.nx, .x = points<T>(task), .callback = callback, .parameters = parameters};
+  if (callback) {
+    search.method = task.partition_hint == DfPartitionUniform ? Method::UniUserDef : Method::UserDef;
+  } else if (task.partition_hint == DfPartitionQuasiUniform) {
+    search.method = Method::QuasiUniform;
+  } else if (task.partition_hint == DfPartitionUniform) {
+    search.method = Method::Uniform;
+  } else if (site_hint == DfSitesSorted) {
+    search.method = Method::Sorted;
+  } else if (data_hint && data_hint[1] != 0) {
+    const bool peak = data_hint[1] == 1 && data_hint[4] >= 0 && data_hint[4] <= T(task.nx);
+    if (!peak) return DfBadDataHint;
+    search.method = Method::Peak;
+    search.scalar = data_hint[4];
+  } else {
+    search.nbins = task.nbins;
+    search.bins = task.bins;
+    search.scalar = std::is_same_v<T, double> ? T(task.bin_scale.d) : T(task.bin_scale.s);
+  }
+  return DfOk;
+}
+
+template <class T, class Cell>
+void find_cells(const Search<T>& search, const T* site, std::int64_t count, Cell* cell, std::int64_t& cursor) {
+  switch (search.method) {
+    case Method::Uniform:
+      return find_uniform(search, site, count, cell);
+    case Method::QuasiUniform:
+      return find_quasi_uniform(search, site, count, cell);
+    case Method::Sorted:
+      return find_sorted(search, site, count, cell, cursor);
+    case Method::Peak:
+      return find_peak(search, site, count, cell);
+    default:
+      return find_hybrid(search, site, count, cell);
+  }
+}
+
+template <class T>
+int find_cells_by_callback(const Search<T>& search, const T* site, std::int64_t count, std::int64_t* cell,
+                           std::uint32_t* site_done) {
+  std::int64_t own_count = count;  // the callback may write it
+  const int status = search.callback(&own_count, site, cell, site_done, search.parameters, search.limit_side);
+  if (status < 0) return status;
+  if (status == 1000) return DfOk;
+  const T* x = search.x;
+  const std::int64_t nx = search.nx;
+  for (std::int64_t i = 0; i < count; ++i) {
+    if (site_done[i]) continue;
+    cell[i] = search.method == Method::UniUserDef ? uniform_cell(x[0], x[1], nx, search.scalar, site[i])
+                                                  : locate(x, nx, site[i], std::clamp<std::int64_t>(cell[i], 0, nx));
+  }
+  return status;
+}
+
+#define QOR_PRECISION(T)                                                                                        \
+  template DfStatus choose_search(const DfTask&, std::int64_t, const T*, SearchCallback<T>, void*, Search<T>&); \
+  template void find_cells(const Search<T>&, const T*, std::int64_t, std::int32_t*, std::int64_t&);             \
+  template void find_cells(const Search<T>&, const T*, std::int64_t, std::int64_t*, std::int64_t&);             \
+  template int find_cells_by_callback(const Search<T>&, const T*, std::int64_t, std::int64_t*, std::uint32_t*);
+QOR_PRECISION(double)
+QOR_PRECISION(float)
+
+}  // namespace qor::df

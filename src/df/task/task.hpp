@@ -1,0 +1,83 @@
+// The data-fitting task, as the searches, constructions, interpolation and integration read it.
+#pragma once
+#include <qor/data_fitting.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <type_traits>
+
+struct DfTask {
+  std::uint32_t int_width;      // of integers that go through addresses: 0 32 bits, 1 64 bits
+  std::uint8_t record_kind;     // 4 in every data-fitting task
+  std::uint32_t precision;      // 0 float, 1 double
+  std::uint32_t ready;          // 1 once creation has set the fields
+  std::int64_t nx;              // points of the partition
+  const void* x;                // the points; of a uniform partition the two ends
+  std::int64_t partition_hint;  // DfPartitionHint
+  std::int64_t ny;              // functions
+  void** y_rows;                // owned: the values of each function; one entry when they are stored by columns
+  std::int64_t y_hint;          // DfStorageHint
+  std::int64_t order;
+  std::int64_t type;
+  std::int64_t ic_type;
+  const void* ic;
+  std::int64_t bc_type;  // DfBcType
+  const void* bc;
+  void** coeff_rows;  // owned: the coefficients of each function
+  std::int64_t coeff_hint;
+  std::uint32_t check_flag;
+  std::int64_t nbins;
+  struct DfCellBins* bins;  // owned: nbins + 2 brackets, see search/bins.hpp
+  union {
+    double d;
+    float s;
+  } bin_scale;
+  std::int64_t y_row_count, coeff_row_count;  // entries of the two row arrays
+};
+
+namespace qor::df {
+
+template <class T>
+const T* points(const DfTask& task) {
+  return static_cast<const T*>(task.x);
+}
+template <class T>
+const T* boundary_conditions(const DfTask& task) {
+  return static_cast<const T*>(task.bc);
+}
+template <class T>
+const T* internal_conditions(const DfTask& task) {
+  return static_cast<const T*>(task.ic);
+}
+
+inline bool is_uniform(const DfTask& task) { return task.partition_hint & DfPartitionUniform; }
+inline std::int64_t function_count(const DfTask& task) { return std::max<std::int64_t>(task.ny, 1); }
+
+inline bool valid_storage(std::int64_t hint) {
+  return hint == DfStorageDefault || hint == DfStorageRows || hint == DfStorageColumns || hint == DfStorageSeparate;
+}
+
+// One function: values[i] is its value at point i, wherever that lies.
+template <class T>
+struct Values {
+  const T* first;
+  std::int64_t step;
+  T operator[](std::int64_t point) const { return first[point * step]; }
+};
+template <class T>
+Values<T> values(const DfTask& task, std::int64_t function) {
+  if (task.y_hint == DfStorageColumns) return {static_cast<const T*>(task.y_rows[0]) + function, function_count(task)};
+  return {static_cast<const T*>(task.y_rows[function]), 1};
+}
+
+template <class T>
+T* coefficients(const DfTask& task, std::int64_t function) {
+  return static_cast<T*>(task.coeff_rows[function]);
+}
+
+// Whether the values or coefficients of every function are there: their number may have been raised after the rows
+// were set, and separate rows are set one by one.
+DfStatus check_functions(const DfTask& task);
+DfStatus check_coefficients(const DfTask& task);
+
+}  // namespace qor::df

@@ -1,0 +1,24 @@
+// Parallel runs through the caller's threading functions, with lambdas as workers.
+#pragma once
+#include <qor/threader.h>
+
+#include <algorithm>
+#include <cstdint>
+
+namespace qor {
+
+// The threads that a parallel run may use, at least 1. Without a table all work is done by the caller.
+inline std::int64_t thread_limit(const ThreaderTable* threading) {
+  return threading ? std::max<std::int64_t>(threading->threader_get_num_threads_limit(), 1) : 1;
+}
+
+// Calls body(item, thread) for every item.
+template <class Body>
+void parallel_for(const ThreaderTable& threading, std::int64_t items, std::int64_t threads, Body body) {
+  threading.threader_for(items, threads, &body,
+                         [](std::int64_t item, std::int64_t thread, std::int64_t, void* context) {
+                           (*static_cast<Body*>(context))(item, thread);
+                         });
+}
+
+}  // namespace qor
