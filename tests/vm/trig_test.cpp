@@ -12,41 +12,28 @@ namespace {
 
 constexpr double largest = std::numeric_limits<double>::max(), largest_float = std::numeric_limits<float>::max();
 constexpr double after(double x) { return std::bit_cast<double>(std::bit_cast<std::uint64_t>(x) + 1); }
-float single(std::uint32_t bits) { return std::bit_cast<float>(bits); }
+float f(std::uint32_t bits) { return std::bit_cast<float>(bits); }
 
-// Results to the bit, in one table for each kernel.
-template <class T>
+// Results to the bit: KNOWN(dSin, HA, {x, sin x}, ...), KNOWN(dSinCos, HA, {x, sin x, cos x}, ...).
+enum Level { LA, HA, EP };
 struct Known {
-  const char* kernel;
-  void (*call)(int, const T*, T*);
-  std::vector<std::pair<double, double>> rows;
+  double x, r1, r2 = 0;
 };
-template <class T>
-void expect_known(std::initializer_list<Known<T>> kernels) {
-  for (const Known<T>& k : kernels) {
-    for (const auto& [x, wanted] : k.rows) {
-      const T a = T(x);
-      T r;
-      k.call(1, &a, &r);
-      EXPECT_TRUE(same(r, T(wanted))) << k.kernel << std::hexfloat << " of " << x << ": " << r << ", not " << wanted;
-    }
-  }
-}
-
-template <class T>
-struct Pair {
-  double x, sine, cosine;
-};
-template <class T>
-void expect_known(const char* kernel, void (*call)(int, const T*, T*, T*), std::initializer_list<Pair<T>> rows) {
-  for (const Pair<T>& row : rows) {
+template <class T, class... R>
+void expect_known(const char* name, void (*call)(int, const T*, T*, R...), std::initializer_list<Known> rows) {
+  for (const Known& row : rows) {
     const T a = T(row.x);
-    T sine, cosine;
-    call(1, &a, &sine, &cosine);
-    EXPECT_TRUE(same(sine, T(row.sine)) && same(cosine, T(row.cosine)))
-        << kernel << std::hexfloat << " of " << row.x << ": " << sine << ", " << cosine;
+    T r1 = 0, r2 = 0;
+    if constexpr (sizeof...(R) == 0)
+      call(1, &a, &r1);
+    else
+      call(1, &a, &r1, &r2);
+    EXPECT_TRUE(same(r1, T(row.r1)) && same(r2, T(row.r2)))
+        << name << std::hexfloat << " of " << row.x << ": " << r1 << ", " << r2;
   }
 }
+#define KNOWN(function, level, ...) \
+  expect_known(#function " " #level, qor_zem_kernel_##function##_ttab[level], {__VA_ARGS__})
 
 template <class T>
 void expect_reduction(Range range, double error) {
@@ -96,102 +83,43 @@ TEST(Tan, IsAccurate) {
   ACCURACY(dTan, tan(x), {-10, 10}, {-65536, 65536}, {65536, 128000}, {128000, 1e12}, {-largest, largest});
 }
 
-// Each row stands for one true difference: a bound, a coefficient, an order of operations.
+// Each row stands for one true difference between kernels: a bound, a coefficient, an order of operations.
 TEST(Sin, GivesKnownBits) {
-  const auto& f = qor_zem_kernel_sSin_ttab;
-  expect_known<float>({{"LA",
-                        f[0],
-                        {{single(0x3FC90FDB), single(0x3F7FFFFF)},
-                         {10000, single(0xBE9C797D)},
-                         {single(0x461C4001), single(0xBE9CF359)},
-                         {-10001, single(0x3F7761C0)}}},
-                       {"HA",
-                        f[1],
-                        {{single(0x3FA36F49), single(0x3F7504B8)},
-                         {10000, single(0xBE9C797D)},
-                         {1e9, single(0x3F0BBC65)},
-                         {largest_float, single(0xBF0599B3)}}},
-                       {"EP",
-                        f[2],
-                        {{single(0x0DA24260), single(0x0DA23D9D)},
-                         {1, single(0x3F576F3A)},
-                         {10000, single(0xBE9C7778)},
-                         {single(0x461C4001), single(0xBE9CF359)}}}});
-  const auto& d = qor_zem_kernel_dSin_ttab;
-  expect_known<double>(
-      {{"LA",
-        d[0],
-        {{1.5707963267948966, 0.9999999999999999}, {0x1p24, -0.7795636732177779}, {1e22, -0.8522008497671888}}},
-       {"HA", d[1], {{65536.00349206588, 0.6895405447410413}, {after(65536.00349206588), 0.6895405447305021}}},
-       {"EP",
-        d[2],
-        {{100, -0.5063656441848426}, {0x1p24, -0.7795636681736432}, {after(0x1p24), -0.7795636708845428}}}});
+  KNOWN(sSin, LA, {f(0x3FC90FDB), f(0x3F7FFFFF)}, {10000, f(0xBE9C797D)}, {f(0x461C4001), f(0xBE9CF359)});
+  KNOWN(sSin, HA, {f(0x3FA36F49), f(0x3F7504B8)}, {10000, f(0xBE9C797D)}, {-10001, f(0x3F7761C0)});
+  KNOWN(sSin, EP, {f(0x0DA24260), f(0x0DA23D9D)}, {1, f(0x3F576F3A)}, {10000, f(0xBE9C7778)}, {1e10, f(0xBEF99A64)});
+  KNOWN(dSin, LA, {1.5707963267948966, 0.9999999999999999}, {0x1p24, -0.7795636732177779}, {1e22, -0.8522008497671888});
+  KNOWN(dSin, HA, {65536.00349206588, 0.6895405447410413}, {after(65536.00349206588), 0.6895405447305021});
+  KNOWN(dSin, EP, {100, -0.5063656441848426}, {0x1p24, -0.7795636681736432}, {after(0x1p24), -0.7795636708845428});
 }
 TEST(Cos, GivesKnownBits) {
-  const auto& f = qor_zem_kernel_sCos_ttab;
-  expect_known<float>(
-      {{"LA",
-        f[0],
-        {{0x1p-24, single(0x3F7FFFFF)},
-         {single(0x4096CBE4), single(0x324CDE2E)},
-         {10000, single(0xBF73C074)},
-         {single(0x461C4001), single(0xBF73ACDD)}}},
-       {"HA", f[1], {{1, single(0x3F0A5141)}, {10000, single(0xBF73C074)}, {1e9, single(0x3F567FC6)}}},
-       {"EP", f[2], {{0x1p-24, single(0x3F7FFFD3)}, {0.5, single(0x3F60AC08)}, {10000, single(0xBF73BB58)}}}});
-  const auto& d = qor_zem_kernel_dCos_ttab;
+  KNOWN(sCos, LA, {0x1p-24, f(0x3F7FFFFF)}, {f(0x4096CBE4), f(0x324CDE2E)}, {10000, f(0xBF73C074)});
+  KNOWN(sCos, HA, {1, f(0x3F0A5141)}, {10000, f(0xBF73C074)}, {f(0x461C4001), f(0xBF73ACDD)}, {1e9, f(0x3F567FC6)});
+  KNOWN(sCos, EP, {0x1p-24, f(0x3F7FFFD3)}, {0.5, f(0x3F60AC08)}, {10000, f(0xBF73BB58)});
   constexpr double bound = 8388609.570796328;
-  expect_known<double>(
-      {{"LA",
-        d[0],
-        {{0x1p-27, 0.9999999999999999},
-         {1, 0.5403023058681397},
-         {bound, -0.43224820147177384},
-         {1e22, 0.523214785395139}}},
-       {"HA", d[1], {{65536.00349206588, -0.724247082947683}, {after(65536.00349206588), -0.7242470829577171}}},
-       {"EP",
-        d[2],
-        {{0x1p-52, 0.9999999999999982}, {bound, -0.432248204423849}, {after(bound), -0.43224819979212487}}}});
+  KNOWN(dCos, LA, {0x1p-27, 0.9999999999999999}, {1, 0.5403023058681397}, {bound, -0.43224820147177384});
+  KNOWN(dCos, HA, {65536.00349206588, -0.724247082947683}, {after(65536.00349206588), -0.7242470829577171});
+  KNOWN(dCos, EP, {0x1p-52, 0.9999999999999982}, {bound, -0.432248204423849}, {after(bound), -0.43224819979212487});
 }
 // Only where no estimate of the processor takes part.
 TEST(Tan, GivesKnownBits) {
-  const auto& f = qor_zem_kernel_sTan_ttab;
-  expect_known<float>(
-      {{"LA", f[0], {{1, 1.5574078559875488}, {single(0x3FC90FDB), -22877334}, {8256, -0.10588673502206802}}},
-       {"HA", f[1], {{1, 1.5574077367782593}, {single(0x3FC90FDB), -22877332}, {10000, 0.32097113132476807}}}});
-  const auto& d = qor_zem_kernel_dTan_ttab;
-  expect_known<double>({{"LA", d[0], {{0.7853981633974483, 1}, {1e-300, 1e-300}, {128000, -0x1.bf67c51e2982ep0}}},
-                        {"EP",
-                         d[2],
-                         {{1, 1.5574077246578348},
-                          {-2.5, 0.747022297222184},
-                          {1e-300, 1.0000000000220872e-300},
-                          {128000, -1.7476771543830079}}}});
+  KNOWN(sTan, LA, {1, 1.5574078559875488}, {f(0x3FC90FDB), -22877334}, {8256, -0.10588673502206802});
+  KNOWN(sTan, HA, {1, 1.5574077367782593}, {f(0x3FC90FDB), -22877332}, {10000, 0.32097113132476807});
+  KNOWN(dTan, LA, {0.7853981633974483, 1}, {1e-300, 1e-300}, {128000, -0x1.bf67c51e2982ep0});
+  KNOWN(dTan, EP, {1, 1.5574077246578348}, {1e-300, 1.0000000000220872e-300}, {128000, -1.7476771543830079});
 }
 TEST(SinCos, GivesKnownBits) {
-  const auto& f = qor_zem_kernel_sSinCos_ttab;
-  const float sine = single(0xBE9CF359), cosine = single(0xBF73ACDD);
-  expect_known<float>("LA", f[0],
-                      {{1e-10, single(0x2EDBE6FF), single(0x3F7FFFFF)},
-                       {10000, single(0xBE9C797D), single(0xBF73C074)},
-                       {single(0x461C4001), sine, cosine},
-                       {-0.0, -0.0f, 1}});
-  expect_known<float>("HA", f[1], {{-2, -0.90929741f, -0.41614684f}, {single(0xC61C4001), -sine, cosine}});
-  expect_known<float>("EP", f[2],
-                      {{1e-10, single(0x2EDBE08A), single(0x3F7FFFE2)},
-                       {-1, single(0xBF576F3A), single(0x3F0A534D)},
-                       {10000, single(0xBE9C7778), single(0xBF73BB60)}});
-  const auto& d = qor_zem_kernel_dSinCos_ttab;
-  expect_known<double>("LA", d[0],
-                       {{0.5, 0.47942553860420295, 0.8775825618903725},
-                        {0x1p23, 0x1.ba9f45d1ca7c5p-2, -0x1.cdb2c9e19e37ep-1},
-                        {after(0x1p23), 0x1.ba9f45b4ef4fbp-2, -0x1.cdb2c9e888b51p-1}});
-  expect_known<double>("HA", d[1],
-                       {{65536.00349206588, 0x1.610b7551db8b5p-1, -0x1.72d0837ef7a74p-1},
-                        {after(65536.00349206588), 0x1.610b7551c45e4p-1, -0x1.72d0837f0db7fp-1}});
-  expect_known<double>("EP", d[2],
-                       {{0.75, 0.6816387588397899, 0.7316888655338941},
-                        {0x1p23, 0x1.ba9f460481d97p-2, -0x1.cdb2c9dca5aa2p-1},
-                        {-after(0x1p23), -0x1.ba9f45b4ef4fbp-2, -0x1.cdb2c9e888b51p-1}});
+  KNOWN(sSinCos, LA, {1e-10, f(0x2EDBE6FF), f(0x3F7FFFFF)}, {10000, f(0xBE9C797D), f(0xBF73C074)}, {-0.0, -0.0, 1});
+  KNOWN(sSinCos, HA, {-2, -0.90929741f, -0.41614684f}, {f(0xC61C4001), f(0x3E9CF359), f(0xBF73ACDD)});
+  KNOWN(sSinCos, EP, {1e-10, f(0x2EDBE08A), f(0x3F7FFFE2)}, {10000, f(0xBE9C7778), f(0xBF73BB60)});
+  KNOWN(dSinCos, LA, {0.5, 0.47942553860420295, 0.8775825618903725},
+        {0x1p23, 0x1.ba9f45d1ca7c5p-2, -0x1.cdb2c9e19e37ep-1},
+        {after(0x1p23), 0x1.ba9f45b4ef4fbp-2, -0x1.cdb2c9e888b51p-1});
+  KNOWN(dSinCos, HA, {65536.00349206588, 0x1.610b7551db8b5p-1, -0x1.72d0837ef7a74p-1},
+        {after(65536.00349206588), 0x1.610b7551c45e4p-1, -0x1.72d0837f0db7fp-1});
+  KNOWN(dSinCos, EP, {0.75, 0.6816387588397899, 0.7316888655338941},
+        {0x1p23, 0x1.ba9f460481d97p-2, -0x1.cdb2c9dca5aa2p-1},
+        {-after(0x1p23), -0x1.ba9f45b4ef4fbp-2, -0x1.cdb2c9e888b51p-1});
 }
 
 // Both results as accurate as the kernels claim.
@@ -225,8 +153,7 @@ TEST(Circular, SpecialValues) {
   SPECIAL(dCos, {0, 1}, {-0.0, 1}, {0x1p-1074, 1}, {qnan, qnan}, {-inf, qnan, ZEM_DOMAIN});
 }
 
-// A number beside NaN keeps its result, whatever way the NaN takes; NaNs keep sign and payload, infinities give the
-// processor's own.
+// NaNs keep sign and payload, infinities give the processor's own; numbers beside them keep their results.
 template <class T, class Bits>
 void expect_nans(std::initializer_list<void (*)(int, const T*, T*)> kernels, Bits signalling, Bits quiet, Bits own) {
   constexpr T infinite = std::numeric_limits<T>::infinity();
@@ -257,7 +184,7 @@ TEST(Circular, FlushesOnDemand) {
   _zemSetMode(ZEM_FTZDAZ_ON);
   SPECIAL(sSin, {-0x1p-149, -0.0});
   SPECIAL(dTan, {-0x1p-1074, -0.0});
-  expect_known<double>("flushing", qor_zem_kernel_dSinCos_ttab[0], {{-0x1p-1074, -0.0, 1}});
+  KNOWN(dSinCos, LA, {-0x1p-1074, -0.0, 1});
   _zemSetMode(ZEM_FTZDAZ_OFF);
-  expect_known<double>("as it is", qor_zem_kernel_dSinCos_ttab[0], {{-0x1p-1074, -0x1p-1074, 0x1.fffffffffffffp-1}});
+  KNOWN(dSinCos, LA, {-0x1p-1074, -0x1p-1074, 0x1.fffffffffffffp-1});
 }

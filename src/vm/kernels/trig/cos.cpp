@@ -6,17 +6,21 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Cos {
-  using In = T;
-  using Out = T;
+struct Cos : Circular<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsCos" : "vdCos";
 
   static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, Steps<T>::alone(sine_terms(reduce(x), 1)), r);
     return not_finite(x);
   }
-  static int lane(T x, T& r) { return without_number(x, r); }
 };
+
+// As the sine of Sin, but with the products in another order.
+template <class Level>
+QOR_INLINE auto sine_for_cos(auto r) {
+  const auto z = r * r;
+  return z * r * Level::cubic(z) + linear<Level>(r);
+}
 
 // cos x = (-1)^n sin(|x| + pi/2 - n pi)
 template <class Level>
@@ -27,26 +31,19 @@ struct SingleHalfTurns : Level {
     constexpr float half_pi = 0x1.921fb6p0f;
     const auto size = abs(x), ahead = size + half_pi, number = ahead * inverse_pi<float> + whole<float>;
     const auto rest = subtract(size, number - whole<float> - 0.5f, Level::pi);
-    r = select(ahead != half_pi, Level::sine(change_sign_if_odd(rest, number), rest * rest), 1);
+    r = select(ahead != half_pi, change_sign_if_odd(sine_for_cos<Level>(rest), number), 1);
     return above(size, 10000);
   }
 };
 struct SingleLow : Cos<float> {
   static constexpr float ulp = 2.6f;
   static constexpr auto& pi = pi_single_fine;
-  QOR_INLINE static auto sine(auto r, auto z) {
-    return z * r *
-               polynomial(z, -0.16666659712791443f, 0.008333062753081322f, -0.00019809602235909551f,
-                          2.605780537123792e-06f) +
-           r;
-  }
+  QOR_INLINE static auto cubic(auto z) { return cubic_single(z); }
 };
 struct SingleEnhanced : Cos<float> {
-  static constexpr float ulp = 2540;
+  static constexpr float ulp = 2540, first = 0.9998853206634521f;
   static constexpr auto& pi = pi_single;
-  QOR_INLINE static auto sine(auto r, auto z) {
-    return z * r * polynomial(z, -0.1659211963415146f, 0.007576601579785347f) + r * 0.9998853206634521f;
-  }
+  QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.1659211963415146f, 0.007576601579785347f); }
 };
 
 // cos x = (-1)^n sin(pi/2 - |x| - n pi)
@@ -58,27 +55,25 @@ struct DoubleHalfTurns : Level {
     constexpr double half_pi = 0x1.921fb54442d18p0;
     const auto size = abs(x), behind = half_pi - size, number = behind * inverse_pi<double> + whole<double>;
     const auto rest = -subtract(size, 0.5 - (number - whole<double>), Level::pi);
-    r = select(behind != half_pi, Level::sine(change_sign_if_odd(rest, number), rest * rest), 1);
+    r = select(behind != half_pi, change_sign_if_odd(sine_for_cos<Level>(rest), number), 1);
     return above(abs(behind), 0x1p23);
   }
 };
 struct DoubleLow : Cos<double> {
   static constexpr float ulp = 3.7f;
   static constexpr auto& pi = pi_double_fine;
-  QOR_INLINE static auto sine(auto r, auto z) {
-    return z * r *
-               polynomial(z, -0.16666666666666183, 0.00833333333328519, -0.00019841269824944275, 2.755731658449074e-06,
-                          -2.505187912674299e-08, 1.6048055576979365e-10, -7.37280909726507e-13) +
-           r;
+  QOR_INLINE static auto cubic(auto z) {
+    return polynomial(z, -0.16666666666666183, 0.00833333333328519, -0.00019841269824944275, 2.755731658449074e-06,
+                      -2.505187912674299e-08, 1.6048055576979365e-10, -7.37280909726507e-13);
   }
 };
 struct DoubleEnhanced : Cos<double> {
   static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
-  QOR_INLINE static auto sine(auto r, auto z) { return z * r * enhanced(z) + r; }
+  QOR_INLINE static auto cubic(auto z) { return cubic_double_enhanced(z); }
   static auto wide(auto flagged, auto, auto&) { return flagged; }  // all to `lane`
   static int lane(double x, double& r) {
-    if (!std::isfinite(x)) return without_number(x, r);
+    if (!std::isfinite(x)) return Circular::lane(x, r);
     r = scalar_sincos(x).cos;
     return ZEM_OK;
   }
@@ -89,8 +84,8 @@ struct SingleHigh : Cos<float> {
   static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x), number = (size + 0x1.921fb6p0f) * inverse_pi<float> + whole<float>;
-    const auto sine = narrow(sine_for_single(subtract_for_single(size, number - whole<float> - 0.5f)));
-    r = change_sign_if_odd(sine, number);
+    const auto rest = subtract_in_double(size, number - whole<float> - 0.5f);
+    r = change_sign_if_odd(narrow(sine_in_double(rest)), number);
     return above(size, 10000);
   }
 };

@@ -1,7 +1,6 @@
 // What sine and cosine share, alone and joint: arguments beside multiples of pi, and those that no short way takes.
 #pragma once
 #include <cmath>
-#include <iterator>
 
 #include "vm/frame/kernel.hpp"
 #include "vm/kernels/shared/scalar_sincos.hpp"
@@ -16,9 +15,9 @@ inline constexpr double pi_double[] = {0x1.921fb4p1, 0x1.4442dp-23, 0x1.8469898c
 inline constexpr double pi_double_fine[] = {0x1.921fb4p1, 0x1.4442dp-23, 0x1.846988p-47, 0x1.8cc51701b839ap-71};
 
 // x - n pi; `done` parts have been taken off before.
-template <int done = 0, class V, class Parts>
-QOR_INLINE V subtract(V x, V n, const Parts& pi) {
-  repeat<int(std::size(Parts{})) - done>([&](auto i) { x -= n * pi[done + i]; });
+template <int done = 0, class V, class T, std::size_t parts>
+QOR_INLINE V subtract(V x, V n, const T (&pi)[parts]) {
+  repeat<int(parts) - done>([&](auto i) { x -= n * pi[done + i]; });
   return x;
 }
 
@@ -34,32 +33,57 @@ QOR_INLINE Vec<T, N> change_sign_if_odd(Vec<T, N> x, Vec<T, N> number) {
   return x ^ as<T>(as<IntegerOf<T>>(number) << (8 * sizeof(T) - 1));
 }
 
-// The sine of r up to pi/2 for single precision, in double.
-template <int N>
-QOR_INLINE Vec<double, N> sine_for_single(Vec<double, N> r) {
+// sin r for |r| up to pi/2. Level::cubic(r^2) is about (sin r - r) / r^3, and Level::first the coefficient of r, if
+// that isn't 1.
+template <class Level>
+QOR_INLINE auto linear(auto r) {
+  if constexpr (requires { Level::first; })
+    return r * Level::first;
+  else
+    return r;
+}
+template <class Level>
+QOR_INLINE auto sine(auto r) {
   const auto z = r * r;
-  return polynomial(z, -0.1666665955042783, 0.00833306624608569, -0.00019809602902257352, 2.605780638722852e-06) * z *
-             r +
-         r;
+  return Level::cubic(z) * z * r + linear<Level>(r);
 }
-// |x| - n pi for it.
-template <int N>
-QOR_INLINE Vec<double, 2 * N> subtract_for_single(Vec<float, N> size, Vec<float, N> n) {
-  const auto multiple = widen(n);
-  return widen(size) - multiple * 0x1.921fb5444p1 - multiple * 0x1.68c234c4c6629p-38;
+// What several of them take as their cubic.
+QOR_INLINE auto cubic_single(auto z) {
+  return polynomial(z, -0.16666659712791443f, 0.008333062753081322f, -0.00019809602235909551f, 2.605780537123792e-06f);
 }
-
-// (sin r - r) / r^3 in double precision, for half the digits.
-QOR_INLINE auto enhanced(auto z) {
+QOR_INLINE auto cubic_double_enhanced(auto z) {
   return polynomial(z, -0.16666658839437162, 0.008333046645248707, -0.0001980808536178708, 2.602272538419318e-06);
 }
 
-// Infinite arguments have no sine, cosine or tangent.
-template <class T>
-int without_number(T x, T& r) {
-  const bool infinite = std::isinf(x);
-  r = infinite ? x * 0 : x * x;
-  return infinite ? ZEM_DOMAIN : ZEM_OK;
+// For the highest accuracy in single precision: |x| - n pi in double precision, and its sine.
+template <int N>
+QOR_INLINE Vec<double, 2 * N> subtract_in_double(Vec<float, N> size, Vec<float, N> n) {
+  const auto multiple = widen(n);
+  return widen(size) - multiple * 0x1.921fb5444p1 - multiple * 0x1.68c234c4c6629p-38;
 }
+template <int N>
+QOR_INLINE Vec<double, N> sine_in_double(Vec<double, N> r) {
+  const auto z = r * r;
+  const auto cubic =
+      polynomial(z, -0.1666665955042783, 0.00833306624608569, -0.00019809602902257352, 2.605780638722852e-06);
+  return cubic * z * r + r;
+}
+
+// What all kernels share: infinite arguments fail, and NaNs come back quiet.
+template <class T>
+struct Circular {
+  using In = T;
+  using Out = T;
+  static int lane(T x, T& r) {
+    const bool infinite = std::isinf(x);
+    r = infinite ? x * 0 : x * x;
+    return infinite ? ZEM_DOMAIN : ZEM_OK;
+  }
+  static int lane(T x, T& r1, T& r2) {
+    const int status = lane(x, r1);
+    r2 = r1;
+    return status;
+  }
+};
 
 }  // namespace qor::vm

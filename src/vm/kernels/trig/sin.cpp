@@ -6,19 +6,15 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Sin {
-  using In = T;
-  using Out = T;
+struct Sin : Circular<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsSin" : "vdSin";
 
   static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, Steps<T>::alone(sine_terms(reduce(x))) ^ sign_of(x), r);
     return not_finite(x);
   }
-  static int lane(T x, T& r) { return without_number(x, r); }
 };
 
-// sine: sin r from r with its sign and z = r^2.
 template <class Level>
 struct HalfTurns : Level {
   static constexpr int registers = 2;
@@ -27,7 +23,7 @@ struct HalfTurns : Level {
     using T = typename Level::In;
     const auto size = abs(x), number = size * inverse_pi<T> + whole<T>;
     const auto rest = subtract(size, number - whole<T>, Level::pi);
-    r = Level::sine(change_sign_if_odd(rest, number), rest * rest) ^ sign_of(x);
+    r = change_sign_if_odd(sine<Level>(rest), number) ^ sign_of(x);
     return above(size, Level::limit);
   }
 };
@@ -35,39 +31,30 @@ struct HalfTurns : Level {
 struct SingleLow : Sin<float> {
   static constexpr float ulp = 2.6f, limit = 10000;
   static constexpr auto& pi = pi_single_fine;
-  QOR_INLINE static auto sine(auto r, auto z) {
-    return polynomial(z, -0.16666659712791443f, 0.008333062753081322f, -0.00019809602235909551f,
-                      2.605780537123792e-06f) *
-               z * r +
-           r;
-  }
+  QOR_INLINE static auto cubic(auto z) { return cubic_single(z); }
 };
 struct SingleEnhanced : Sin<float> {
-  static constexpr float ulp = 2540, limit = 10000;
+  static constexpr float ulp = 2540, limit = 10000, first = 0.9998853206634521f;
   static constexpr auto& pi = pi_single;
-  QOR_INLINE static auto sine(auto r, auto z) {
-    return polynomial(z, -0.16592095792293549f, 0.007576601579785347f) * z * r + r * 0.9998853206634521f;
-  }
+  QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16592095792293549f, 0.007576601579785347f); }
 };
 struct DoubleLow : Sin<double> {
   static constexpr double limit = 0x1p24;
   static constexpr float ulp = 3.7f;
   static constexpr auto& pi = pi_double_fine;
-  QOR_INLINE static auto sine(auto r, auto z) {
+  QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666666666666186, 0.008333333333285542, -0.00019841269825056256, 2.7557316600552628e-06,
-                      -2.505188027386288e-08, 1.6048095404959637e-10, -7.373344533110665e-13) *
-               z * r +
-           r;
+                      -2.505188027386288e-08, 1.6048095404959637e-10, -7.373344533110665e-13);
   }
 };
 struct DoubleEnhanced : Sin<double> {
   static constexpr double limit = 0x1p24;
   static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
-  QOR_INLINE static auto sine(auto r, auto z) { return enhanced(z) * z * r + r; }
+  QOR_INLINE static auto cubic(auto z) { return cubic_double_enhanced(z); }
   static auto wide(auto flagged, auto, auto&) { return flagged; }  // all to `lane`
   static int lane(double x, double& r) {
-    if (!std::isfinite(x)) return without_number(x, r);
+    if (!std::isfinite(x)) return Circular::lane(x, r);
     r = scalar_sincos(x).sin;
     return ZEM_OK;
   }
@@ -78,7 +65,7 @@ struct SingleHigh : Sin<float> {
   static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x), number = size * inverse_pi<float> + whole<float>;
-    const auto sine = narrow(sine_for_single(subtract_for_single(size, number - whole<float>)));
+    const auto sine = narrow(sine_in_double(subtract_in_double(size, number - whole<float>)));
     r = change_sign_if_odd(sine, number) ^ sign_of(x);
     return above(size, 10000);
   }

@@ -5,9 +5,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Both {
-  using In = T;
-  using Out = T;
+struct Both : Circular<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsSinCos" : "vdSinCos";
 
   static auto wide(auto flagged, auto x, auto& sine, auto& cosine) {
@@ -16,11 +14,6 @@ struct Both {
     cosine = select(flagged, Steps<T>::joint(sine_terms(angle, 1)), cosine);
     return not_finite(x);
   }
-  static int lane(T x, T& sine, T& cosine) {
-    const int status = without_number(x, sine);
-    cosine = sine;
-    return status;
-  }
 };
 
 // The sine beside n pi, and the cosine as the sine beside (n + 1/2) pi or (n - 1/2) pi, which is nearer.
@@ -28,15 +21,14 @@ template <class Level>
 struct HalfTurns : Level {
   static constexpr int registers = 2;
 
-  QOR_INLINE static auto vector(auto x, auto& sine, auto& cosine) {
+  QOR_INLINE static auto vector(auto x, auto& r_sine, auto& r_cosine) {
     using T = typename Level::In;
     constexpr auto& pi = Level::pi;
     const auto size = abs(x), number = size * inverse_pi<T> + whole<T>, n = number - whole<T>;
     const auto rough = size - n * pi[0] - n * pi[1], side = sign_of(rough);
-    const auto rest = change_sign_if_odd(subtract<2>(rough, n, pi), number);
-    const auto other = change_sign_if_odd(subtract(size, n + (side | T(0.5)), pi), number) ^ side;
-    sine = Level::sine(rest, rest * rest) ^ sign_of(x);
-    cosine = select(x != 0, -Level::sine(other, other * other), 1);
+    const auto rest = subtract<2>(rough, n, pi), other = subtract(size, n + (side | T(0.5)), pi);
+    r_sine = change_sign_if_odd(sine<Level>(rest), number) ^ sign_of(x);
+    r_cosine = select(x != 0, change_sign_if_odd(-sine<Level>(other) ^ side, number), 1);
     return above(size, Level::limit);
   }
 };
@@ -44,39 +36,32 @@ struct HalfTurns : Level {
 struct SingleLow : Both<float> {
   static constexpr float ulp = 2.9f, limit = 10000;
   static constexpr auto& pi = pi_single_fine;
-  QOR_INLINE static auto sine(auto r, auto z) {
-    return polynomial(z, -0.16666661202907562f, 0.008333066478371620f, -0.00019809602235909551f,
-                      2.605780537123792e-06f) *
-               z * r +
-           r;
+  QOR_INLINE static auto cubic(auto z) {
+    return polynomial(z, -0.16666661202907562f, 0.00833306647837162f, -0.00019809602235909551f, 2.605780537123792e-06f);
   }
 };
 struct SingleEnhanced : Both<float> {
-  static constexpr float ulp = 2540, limit = 10000;
+  static constexpr float ulp = 2540, limit = 10000, first = 0.9998853206634521f;
   static constexpr auto& pi = pi_single;
-  QOR_INLINE static auto sine(auto r, auto z) {
-    return polynomial(z, -0.16592095792293549f, 0.007576601579785347f) * z * r + r * 0.9998853206634521f;
-  }
+  QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16592095792293549f, 0.007576601579785347f); }
 };
 struct DoubleLow : Both<double> {
   static constexpr double limit = 0x1p23;
   static constexpr float ulp = 3.7f;
   static constexpr auto& pi = pi_double_fine;
-  QOR_INLINE static auto sine(auto r, auto z) {
+  QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666666666666183, 0.008333333333285186, -0.00019841269824944237, 2.755731658449074e-06,
-                      -2.505187912674299e-08, 1.6048055576979365e-10, -7.37280909726507e-13) *
-               z * r +
-           r;
+                      -2.505187912674299e-08, 1.6048055576979365e-10, -7.37280909726507e-13);
   }
 };
 struct DoubleEnhanced : Both<double> {
   static constexpr double limit = 0x1p23;
   static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
-  QOR_INLINE static auto sine(auto r, auto z) { return enhanced(z) * z * r + r; }
+  QOR_INLINE static auto cubic(auto z) { return cubic_double_enhanced(z); }
   static auto wide(auto flagged, auto, auto&, auto&) { return flagged; }  // all to `lane`
   static int lane(double x, double& sine, double& cosine) {
-    if (!std::isfinite(x)) return Both::lane(x, sine, cosine);
+    if (!std::isfinite(x)) return Circular::lane(x, sine, cosine);
     const SinCos both = scalar_sincos(x);
     sine = both.sin;
     cosine = both.cos;
@@ -89,10 +74,10 @@ struct SingleHigh : Both<float> {
   static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto x, auto& sine, auto& cosine) {
     const auto size = abs(x), number = size * inverse_pi<float> + whole<float>;
-    const auto rest = subtract_for_single(size, number - whole<float>), side = sign_of(rest);
+    const auto rest = subtract_in_double(size, number - whole<float>), side = sign_of(rest);
     const auto other = rest - (side | 0x1.921fb54442d18p0);
-    sine = change_sign_if_odd(narrow(sine_for_single(rest)), number) ^ sign_of(x);
-    cosine = change_sign_if_odd(narrow(-sine_for_single(other) ^ side), number);
+    sine = change_sign_if_odd(narrow(sine_in_double(rest)), number) ^ sign_of(x);
+    cosine = change_sign_if_odd(narrow(-sine_in_double(other) ^ side), number);
     return above(size, 10000);
   }
 };

@@ -8,11 +8,8 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Tan {
-  using In = T;
-  using Out = T;
+struct Tan : Circular<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsTan" : "vdTan";
-  static int lane(T x, T& r) { return without_number(x, r); }
 };
 
 template <class V>
@@ -32,7 +29,8 @@ struct QuarterTurns : Level {
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     using T = typename Level::In;
-    const auto size = abs(x), number = size * (2 * inverse_pi<T>)+whole<T>;
+    constexpr T two_over_pi = 2 * inverse_pi<T>;
+    const auto size = abs(x), number = size * two_over_pi + whole<T>;
     const auto value = Level::quotient(subtract(size, number - whole<T>, Level::half_pi));
     const auto odd = as<IntegerOf<T>>(number) << (8 * sizeof(T) - 1);
     r = divide(value, odd) ^ as<T>(odd) ^ sign_of(x);
@@ -59,8 +57,9 @@ struct SingleLow : Tan<float> {
 struct SingleHigh : Tan<float> {
   static constexpr float ulp = 0.95f;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x), number = size * (2 * inverse_pi<float>)+whole<float>;
-    const auto rest = subtract_for_single(size, (number - whole<float>)*0.5f), z = rest * rest;
+    constexpr float two_over_pi = 2 * inverse_pi<float>;
+    const auto size = abs(x), number = size * two_over_pi + whole<float>, n = number - whole<float>;
+    const auto rest = subtract_in_double(size, n * 0.5f), z = rest * rest;
     const auto odd = as<std::int32_t>(number) << 31;
     const Quotient value{rest - rest * 0.0958017723 * z, polynomial(z, 1.0, -0.429135777, 0.00971685835)};
     r = narrow(divide(value, widen(odd))) ^ as<float>(odd) ^ sign_of(x);
