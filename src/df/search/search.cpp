@@ -128,7 +128,7 @@ DfStatus choose_search(const DfTask& task, std::int64_t site_hint, const T* data
   } else {
     search.nbins = task.nbins;
     search.bins = task.bins;
-    search.scalar = std::is_same_v<T, double> ? T(task.bin_scale.d) : T(task.bin_scale.s);
+    search.scalar = bin_scale<T>(task);
   }
   return DfOk;
 }

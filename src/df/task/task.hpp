@@ -50,6 +50,11 @@ const T* internal_conditions(const DfTask& task) {
   return static_cast<const T*>(task.ic);
 }
 
+template <class T>
+T bin_scale(const DfTask& task) {
+  return std::is_same_v<T, double> ? T(task.bin_scale.d) : T(task.bin_scale.s);
+}
+
 inline bool is_uniform(const DfTask& task) { return task.partition_hint & DfPartitionUniform; }
 inline std::int64_t function_count(const DfTask& task) { return std::max<std::int64_t>(task.ny, 1); }
 

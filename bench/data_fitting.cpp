@@ -1,0 +1,63 @@
+// Data fitting beside what a user would write otherwise. Takes Google Benchmark's options; --benchmark_filter=cells
+// picks one table's rows.
+#include <qor/data_fitting.h>
+
+#include <algorithm>
+#include <memory>
+#include <random>
+
+#include "table.hpp"
+
+namespace {
+
+struct Data {
+  std::vector<double> x, sites;
+  std::vector<std::int64_t> cells;
+  DfTask* task = nullptr;
+
+  // Points at random distances, or near the places where those of a uniform partition are.
+  Data(int nx, int count, int partition) : x(nx), sites(count), cells(count) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> any(0, 1);
+    double at = 0;
+    for (int i = 0; i < nx; ++i) {
+      at += any(random);
+      x[i] = partition == DfPartitionQuasiUniform ? i + any(random) / 4 : at;
+    }
+    for (double& site : sites) site = x.front() + any(random) * (x.back() - x.front());
+    if (partition == DfPartitionUniform) x[1] = x.back();
+    qor_df_kernel_dNewTask1D(&task, nx, x.data(), partition, 0, nullptr, 0, 1);
+  }
+  ~Data() { qor_df_kernel_DeleteTask(&task); }
+  Data(const Data&) = delete;
+};
+
+void add_searches() {
+  constexpr int count = 100000;
+  for (const int nx : {100, 1000, 10000, 100000, 1000000}) {
+    const std::string row = "cells in " + std::to_string(nx);
+    for (const auto& [name, partition] :
+         {std::pair{"uniform", DfPartitionUniform}, {"quasi", DfPartitionQuasiUniform}, {"hybrid", DfPartitionAny}}) {
+      const auto data = std::make_shared<Data>(nx, count, partition);
+      add_benchmark(row + "/" + name, count, [=] {
+        qor_df_kernel_dDFSearch1D(data->task, 0, count, data->sites.data(), 0, nullptr, data->cells.data(), nullptr,
+                                  nullptr, nullptr);
+      });
+    }
+    const auto data = std::make_shared<Data>(nx, count, DfPartitionAny);
+    add_benchmark(row + "/upper_bound", count, [=] {
+      for (int i = 0; i < count; ++i) {
+        data->cells[i] = std::upper_bound(data->x.begin(), data->x.end(), data->sites[i]) - data->x.begin();
+      }
+    });
+  }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  benchmark::Initialize(&argc, argv);
+  add_searches();
+  Table table("ns/site, 1 thread", {"uniform", "quasi", "hybrid", "upper_bound"}, {{"hybrid", "upper_bound"}});
+  benchmark::RunSpecifiedBenchmarks(&table);
+}
