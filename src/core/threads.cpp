@@ -1,93 +1,96 @@
 // Threads for those who have no threading layer of their own: a pool that runs one parallel job at a time. A job that
 // comes while another runs, from a worker or from another thread, is done on the thread that asks for it.
+#include <fenv.h>
+#include <pthread.h>
 #include <qor/threader.h>
+#include <sched.h>
 
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
-#include <cstring>
 #include <mutex>
+#include <new>
+#include <string_view>
+#include <system_error>
 #include <thread>
-#include <vector>
 
 #include "core/exports.hpp"
 
 namespace {
 
-thread_local bool inside_worker = false;
+// Whether this thread does a share of a parallel job: whatever its workers ask for is then one thread's work.
+thread_local bool sharing = false;
 
 struct Job {
   std::int64_t items, threads;
   void* context;
   ThreaderWorker worker;
-  bool thread_is_item;  // each item stands for the thread of its number
-  std::atomic<std::int64_t> next_item = 0, next_thread = 0;
+  bool item_is_thread;  // each item stands for the thread of its number
+  std::atomic<std::int64_t> next = 0;
+  std::int64_t joined = 1;  // threads that take part, the asking one included
+  femode_t arithmetic = {};
 
-  // Takes items until none is left. More helpers than wanted threads find nothing to do.
-  void work() {
-    const std::int64_t thread = next_thread++;
-    if (thread >= threads) return;
-    for (std::int64_t item; (item = next_item++) < items;) {
-      worker(item, thread_is_item ? item : thread, threads, context);
+  void share(std::int64_t thread) {
+    for (std::int64_t item; (item = next++) < items;) {
+      worker(item, item_is_thread ? item : thread, threads, context);
     }
   }
 };
 
 class Pool {
  public:
-  static Pool& instance() {
-    static Pool pool;
-    return pool;
-  }
-  int size() const { return int(helpers_.size()) + 1; }
+  const std::int64_t size = processors();
 
   void run(Job& job) {
-    std::unique_lock one_job(running_, std::defer_lock);
-    if (inside_worker || job.items < 2 || job.threads < 2 || !one_job.try_lock()) {
-      job.work();
-      return;
+    const std::int64_t helpers = std::min({job.items, job.threads, size}) - 1;
+    if (sharing || helpers < 1) return job.share(0);
+    sharing = true;
+    if (const std::unique_lock one_job(running_, std::try_to_lock); one_job) {
+      // Rounding and the treatment of denormals are the caller's on every thread.
+      fegetmode(&job.arithmetic);
+      invite(job, helpers);
+      job.share(0);
+      std::unique_lock lock(mutex_);
+      job_ = nullptr;
+      done_.wait(lock, [&] { return busy_ == 0; });
+    } else {
+      job.share(0);
     }
-    {
-      const std::lock_guard lock(mutex_);
-      job_ = &job;
-      ++round_;
-    }
-    wake_.notify_all();
-    inside_worker = true;
-    job.work();
-    inside_worker = false;
-    // Whoever has not looked at the job yet will find none.
-    std::unique_lock lock(mutex_);
-    job_ = nullptr;
-    done_.wait(lock, [&] { return busy_ == 0; });
+    sharing = false;
   }
 
+  std::recursive_mutex critical;
+
  private:
-  Pool() {
-    const unsigned processors = std::max(1u, std::thread::hardware_concurrency());
-    for (unsigned i = 1; i < processors; ++i) helpers_.emplace_back([this] { help(); });
+  // Those that this process may run on.
+  static std::int64_t processors() {
+    cpu_set_t set;
+    return sched_getaffinity(0, sizeof set, &set) == 0 ? CPU_COUNT(&set)
+                                                       : std::max(1u, std::thread::hardware_concurrency());
   }
-  ~Pool() {
-    {
-      const std::lock_guard lock(mutex_);
-      ending_ = true;
+
+  void invite(Job& job, std::int64_t helpers) {
+    const std::lock_guard lock(mutex_);
+    job_ = &job;
+    for (std::int64_t i = 0; i < std::min(helpers, helpers_); ++i) wake_.notify_one();
+    try {
+      for (; helpers_ < helpers; ++helpers_) std::thread([this] { help(); }).detach();
+    } catch (const std::system_error&) {
+      // The system gives no more threads: fewer do the work.
     }
-    wake_.notify_all();
-    for (std::thread& helper : helpers_) helper.join();
   }
 
   void help() {
-    inside_worker = true;
-    std::uint64_t seen = 0;
+    sharing = true;
     std::unique_lock lock(mutex_);
     while (true) {
-      wake_.wait(lock, [&] { return ending_ || (job_ && round_ != seen); });
-      if (ending_) return;
-      seen = round_;
+      wake_.wait(lock, [&] { return job_ && job_->joined < job_->threads && job_->next < job_->items; });
       Job& job = *job_;
+      const std::int64_t thread = job.joined++;
       ++busy_;
       lock.unlock();
-      job.work();
+      fesetmode(&job.arithmetic);
+      job.share(thread);
       lock.lock();
       if (--busy_ == 0) done_.notify_one();
     }
@@ -95,33 +98,34 @@ class Pool {
 
   std::mutex running_, mutex_;
   std::condition_variable wake_, done_;
-  std::vector<std::thread> helpers_;
   Job* job_ = nullptr;
-  std::uint64_t round_ = 0;
-  int busy_ = 0;
-  bool ending_ = false;
+  std::int64_t helpers_ = 0, busy_ = 0;
 };
 
+// Never destroyed, since the helpers wait in it until the process ends.
+Pool& pool = *new Pool;
+
+// The child of a fork has no helpers, and may have been made amid a job of another thread: it starts afresh.
+[[maybe_unused]] const int renewed = pthread_atfork(nullptr, nullptr, [] { new (&pool) Pool; });
+
 void threader_for(std::int64_t items, std::int64_t threads, void* context, ThreaderWorker worker) {
-  if (threads <= 0) threads = Pool::instance().size();
-  Job job{items, std::min<std::int64_t>(threads, std::max<std::int64_t>(items, 1)), context, worker, false};
-  Pool::instance().run(job);
+  if (threads <= 0) threads = std::clamp<std::int64_t>(items, 1, pool.size);
+  Job job{items, threads, context, worker, false};
+  pool.run(job);
 }
 
 void threader_for_each_thread(std::int64_t threads, void* context, ThreaderWorker worker) {
   Job job{threads, threads, context, worker, true};
-  Pool::instance().run(job);
+  pool.run(job);
 }
 
-std::recursive_mutex critical;
 void threader_critical(std::int64_t item, std::int64_t thread, std::int64_t threads, void* context,
                        ThreaderWorker function) {
-  const std::lock_guard alone(critical);
+  const std::lock_guard alone(pool.critical);
   function(item, thread, threads, context);
 }
 
-// Within a worker everything else is one thread's work.
-std::int64_t threader_get_num_threads_limit() { return inside_worker ? 1 : Pool::instance().size(); }
+std::int64_t threader_get_num_threads_limit() { return sharing ? 1 : pool.size; }
 
 constexpr ThreaderTable table = {threader_for, threader_for, threader_for_each_thread, threader_critical,
                                  threader_get_num_threads_limit};
@@ -130,10 +134,15 @@ constexpr ThreaderTable table = {threader_for, threader_for, threader_for_each_t
 
 const ThreaderTable* qor_serv_threader_table() { return &table; }
 
+// The functions of the table by name; null for other names.
 void* qor_serv_load_thread_fun(const char* name) {
-  if (std::strcmp(name, "qor_kad_serv_threader_for") == 0) return reinterpret_cast<void*>(threader_for);
-  if (std::strcmp(name, "qor_kad_serv_threader_get_num_threads_limit") == 0) {
-    return reinterpret_cast<void*>(threader_get_num_threads_limit);
-  }
+  const std::string_view wanted = name;
+#define FUNCTION(slot) \
+  if (wanted == "qor_kad_serv_" #slot) return reinterpret_cast<void*>(table.slot)
+  FUNCTION(threader_for);
+  FUNCTION(threader_for_with_critical);
+  FUNCTION(threader_for_each_thread);
+  FUNCTION(threader_critical);
+  FUNCTION(threader_get_num_threads_limit);
   return nullptr;
 }

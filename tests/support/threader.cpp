@@ -9,8 +9,8 @@
 namespace test {
 namespace {
 
-void serial_for(int64_t items, int64_t, void* context, ThreaderWorker worker) {
-  for (int64_t item = 0; item < items; ++item) worker(item, 0, 1, context);
+void serial_for(int64_t items, int64_t threads, void* context, ThreaderWorker worker) {
+  for (int64_t item = 0; item < items; ++item) worker(item, 0, std::max<int64_t>(threads, 1), context);
 }
 void serial_each(int64_t threads, void* context, ThreaderWorker worker) {
   for (int64_t thread = 0; thread < threads; ++thread) worker(thread, thread, threads, context);
@@ -30,9 +30,8 @@ void run_threads(int64_t threads, auto body) {
 }
 void threaded_for(int64_t items, int64_t threads, void* context, ThreaderWorker worker) {
   if (threads <= 0) threads = limit;
-  threads = std::clamp<int64_t>(threads, 1, std::max<int64_t>(items, 1));
   std::atomic<int64_t> next = 0;
-  run_threads(threads, [&](int64_t thread) {
+  run_threads(std::min(threads, items), [&](int64_t thread) {
     for (int64_t item; (item = next++) < items;) worker(item, thread, threads, context);
   });
 }

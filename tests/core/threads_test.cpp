@@ -1,0 +1,121 @@
+// The core library's pool of threads.
+#include <gtest/gtest.h>
+#include <qor/threader.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <xmmintrin.h>
+
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "platform/core_library.hpp"
+
+namespace {
+
+const ThreaderTable& table = *qor_serv_threader_table();
+
+// Runs a function object as the worker of one of the table's functions.
+template <class Function>
+void run(int64_t items, int64_t threads, Function function) {
+  table.threader_for(items, threads, &function, [](int64_t item, int64_t thread, int64_t count, void* context) {
+    (*static_cast<Function*>(context))(item, thread, count);
+  });
+}
+
+TEST(Threads, RunEveryItemOnceWithAnIndexOfItsOwn) {
+  // Also for two callers at a time, and with another run inside each item.
+  const auto job = [] {
+    for (int64_t threads : {1, 2, 3, 100}) {
+      std::atomic<int> items[50] = {}, busy[100] = {}, inner = 0, faults = 0;
+      run(50, threads, [&](int64_t item, int64_t thread, int64_t count) {
+        faults += count != threads || thread >= threads || busy[thread]++ != 0;
+        run(3, 0, [&](int64_t, int64_t, int64_t) { ++inner; });
+        ++items[item];
+        --busy[thread];
+      });
+      for (auto& count : items) EXPECT_EQ(count, 1);
+      EXPECT_EQ(inner, 150);
+      EXPECT_EQ(faults, 0);
+    }
+  };
+  std::jthread other([&] {
+    for (int i = 0; i < 100; ++i) job();
+  });
+  for (int i = 0; i < 100; ++i) job();
+}
+
+TEST(Threads, RunOnceForEachThread) {
+  std::atomic<int> seen[70] = {};
+  table.threader_for_each_thread(70, seen, [](int64_t item, int64_t thread, int64_t threads, void* context) {
+    EXPECT_TRUE(item == thread && threads == 70);
+    ++static_cast<std::atomic<int>*>(context)[thread];
+  });
+  for (auto& count : seen) EXPECT_EQ(count, 1);
+}
+
+TEST(Threads, MergeOneAtATime) {
+  int sum = 0;
+  table.threader_for_with_critical(1000, 0, &sum, [](int64_t item, int64_t thread, int64_t threads, void* context) {
+    table.threader_critical(item, thread, threads, context,
+                            [](int64_t, int64_t, int64_t, void* sum) { ++*static_cast<int*>(sum); });
+  });
+  EXPECT_EQ(sum, 1000);
+}
+
+// What a worker sees must not depend on other callers, or its results would.
+TEST(Threads, AreOneWithinAWorker) {
+  if (table.threader_get_num_threads_limit() == 1) GTEST_SKIP() << "one processor";
+  const auto job = [] {
+    std::atomic<int64_t> largest = 0;
+    for (int i = 0; i < 200; ++i) {
+      run(8, 0, [&](int64_t, int64_t, int64_t) {
+        if (const int64_t limit = table.threader_get_num_threads_limit(); limit > 1) largest = limit;
+      });
+    }
+    EXPECT_EQ(largest, 0);
+  };
+  std::jthread other(job);
+  job();
+}
+
+TEST(Threads, ComputeInTheCallersMode) {
+  const unsigned before = _mm_getcsr();
+  for (unsigned mode : {0x9FC0u, 0x1F80u, 0x7F80u}) {
+    _mm_setcsr(mode);
+    std::atomic<int> others = 0;
+    run(200, 0, [&](int64_t, int64_t, int64_t) {
+      others += (_mm_getcsr() & ~0x3Fu) != mode;
+      std::this_thread::yield();
+    });
+    _mm_setcsr(before);
+    EXPECT_EQ(others, 0) << std::hex << mode;
+  }
+}
+
+TEST(Threads, ServeTheChildOfAFork) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "ThreadSanitizer allows no threads after a fork";
+#endif
+  run(8, 0, [](int64_t, int64_t, int64_t) {});
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    std::atomic<int> count = 0;
+    run(100, 0, [&](int64_t, int64_t, int64_t) { ++count; });
+    _exit(count == 100 ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+
+TEST(Threads, AreFoundByName) {
+  const auto find = qor::core().qor_serv_load_thread_fun;
+  EXPECT_EQ(find("qor_kad_serv_threader_for"), reinterpret_cast<void*>(table.threader_for));
+  EXPECT_EQ(find("qor_kad_serv_threader_get_num_threads_limit"),
+            reinterpret_cast<void*>(table.threader_get_num_threads_limit));
+  EXPECT_EQ(find("qor_kad_serv_threader"), nullptr);
+}
+
+}  // namespace
