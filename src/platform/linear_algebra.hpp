@@ -1,5 +1,5 @@
 // Linear algebra of the core library as overloads for float and double, with arguments by value. Matrices are stored by
-// columns. The forms whose names begin with x are for workers of a parallel run: they start no threads.
+// columns. The forms whose names begin with x are for workers of a parallel run.
 #pragma once
 #include "platform/core_library.hpp"
 
