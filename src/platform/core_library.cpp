@@ -26,13 +26,12 @@ std::string own_folder() {
 
 // The library beside this one comes first, then the system's own search.
 CoreLibrary load() {
-  const std::string folder = own_folder();
-  void* library = folder.empty() ? nullptr : dlopen((folder + file_name).c_str(), RTLD_NOW | RTLD_LOCAL);
-  if (!library) library = dlopen(file_name, RTLD_NOW | RTLD_LOCAL);
+  const std::string beside = own_folder() + file_name;
+  void* library = dlopen(beside.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) {
-    const char* reason = dlerror();
-    fail(std::string("The core library ") + file_name + " was found neither in " + (folder.empty() ? "./" : folder) +
-         " nor by the system's search: " + (reason ? reason : "no reason given"));
+    const std::string reason = dlerror();
+    library = dlopen(file_name, RTLD_NOW | RTLD_LOCAL);
+    if (!library) fail("Cannot load " + beside + " (" + reason + "), and the system's search finds no other");
   }
   CoreLibrary functions;
 #define QOR_CORE(result, name, parameters)                                        \

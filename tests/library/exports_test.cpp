@@ -33,5 +33,5 @@ TEST(Library, MissesItsCoreClearly) {
   std::fclose(file);
   fs::remove_all(folder);
   EXPECT_EQ(WEXITSTATUS(status), 3);
-  EXPECT_NE(errors.find("qor_core.2.so was found neither in"), std::string::npos) << errors;
+  EXPECT_NE(errors.find("Cannot load " + (folder / "qor_core.2.so").string()), std::string::npos) << errors;
 }
