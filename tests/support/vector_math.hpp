@@ -15,10 +15,13 @@
 
 #include <cmath>
 #include <complex>
+#include <cstdint>
 #include <cstring>
 #include <initializer_list>
 #include <limits>
 #include <string>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "vm/tables/real.hpp"
@@ -187,5 +190,32 @@ void special2(const char* name, void (*const (&unit)[3])(int, const T*, const T*
   test::special(#function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab, {__VA_ARGS__})
 #define SPECIAL2(function, ...) \
   test::special2(#function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab, {__VA_ARGS__})
+
+// The thread's mode counts subnormal numbers as zero while this lives.
+struct FlushToZero {
+  FlushToZero() { _zemSetMode(ZEM_FTZDAZ_ON); }
+  ~FlushToZero() { _zemSetMode(ZEM_FTZDAZ_OFF); }
+};
+
+template <class T>
+using Bits = std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>;
+
+// Results by their bits, at every level: for NaNs, whose bits the cases above don't look at.
+template <class T>
+void same_bits(const char* name, void (*const (&table)[3])(int, const T*, T*),
+               std::initializer_list<std::pair<Bits<T>, Bits<T>>> cases) {
+  for (const auto& [from, to] : cases) {
+    for (int slot = 0; slot < 3; ++slot) {
+      T a, r;
+      std::memcpy(&a, &from, sizeof a);
+      table[slot](1, &a, &r);
+      Bits<T> got;
+      std::memcpy(&got, &r, sizeof r);
+      EXPECT_EQ(got, to) << name << " " << level_name(slot) << " of bits " << std::hex << from << " gives " << got;
+    }
+  }
+}
+// SAME_BITS(function, {bits of the argument, bits of the result}, ...)
+#define SAME_BITS(function, ...) test::same_bits(#function, qor_zem_kernel_##function##_ttab, {__VA_ARGS__})
 
 }  // namespace test

@@ -7,32 +7,6 @@ namespace {
 constexpr double smallest = 0x1p-1074, largest = std::numeric_limits<double>::max();
 constexpr double smallest_float = 0x1p-149, largest_float = std::numeric_limits<float>::max();
 
-// The thread's mode counts subnormal numbers as zero while this lives.
-struct FlushToZero {
-  FlushToZero() { _zemSetMode(ZEM_FTZDAZ_ON); }
-  ~FlushToZero() { _zemSetMode(ZEM_FTZDAZ_OFF); }
-};
-
-template <class T>
-using Bits = std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>;
-
-// The bits of f(a) where they matter: those of NaNs.
-template <class T>
-void same_bits(const char* name, void (*const (&table)[3])(int, const T*, T*),
-               std::initializer_list<std::pair<Bits<T>, Bits<T>>> cases) {
-  for (const auto& [from, to] : cases) {
-    for (int slot = 0; slot < 3; ++slot) {
-      T a, r;
-      std::memcpy(&a, &from, sizeof a);
-      table[slot](1, &a, &r);
-      Bits<T> got;
-      std::memcpy(&got, &r, sizeof r);
-      EXPECT_EQ(got, to) << name << " " << level_name(slot) << " of bits " << std::hex << from << " gives " << got;
-    }
-  }
-}
-#define SAME_BITS(function, ...) same_bits(#function, qor_zem_kernel_##function##_ttab, {__VA_ARGS__})
-
 }  // namespace
 
 TEST(Sqrt, IsAccurate) {
