@@ -193,6 +193,20 @@ QOR_INLINE Vec<T, N> select(Vec<M, N> mask, Vec<T, N> a, std::type_identity_t<Ve
       mask, a, b);
 }
 
+// x, but +0 where a comparison holds (this one looks at all bits of the mask).
+template <class M, class T, int N>
+QOR_INLINE Vec<T, N> zero_where(Vec<M, N> comparison, Vec<T, N> x) {
+  static_assert(sizeof(M) == sizeof(T));
+  return Vec<T, N>::map(
+      [](auto m, auto y) {
+        if constexpr (sizeof(T) == 4)
+          return _mm_andnot_ps(__m128(m), y);
+        else
+          return _mm_andnot_pd(__m128d(m), y);
+      },
+      comparison, x);
+}
+
 // Whether the mask holds in any lane.
 template <class M, int N>
 QOR_INLINE bool any(Vec<M, N> mask) {

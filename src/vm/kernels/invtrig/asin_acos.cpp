@@ -1,0 +1,279 @@
+// Arc sine and arc cosine, in radians and in half turns.
+//
+// Near zero by the series asin s = s + s q(s^2). From |x| = 1/2 on by half the angle, with t = (1 - |x|) / 2:
+// asin |x| = pi/2 - 2 asin sqrt(t) and acos |x| = 2 asin sqrt(t).
+#include <type_traits>
+
+#include "vm/frame/kernel.hpp"
+
+namespace qor::vm {
+namespace {
+
+template <class T>
+inline constexpr bool is_float = std::is_same_v<T, float>;
+// x with its sign turned where that of `sign` is set.
+QOR_INLINE auto flip(auto x, auto sign) { return x ^ sign_of(sign); }
+
+// What the precisions differ in. A head has so few bits that its products with estimates and heads of 1/pi are exact.
+template <class T>
+struct Precision;
+
+template <>
+struct Precision<float> {
+  static constexpr float half_pi = 0x1.921fb6p0f, half_pi_low = -0x1.777a5cp-25f;
+  // 1/pi as a head and a rest, which belongs into the series.
+  static constexpr float inverse_pi = 0x1.46p-2f, inverse_pi_sine = -4.94902561e-05f,
+                         inverse_pi_cosine = inverse_pi_sine;
+
+  static auto head(auto x) { return as<float>(as<std::uint32_t>(x) & 0xFFFFE000); }
+  // 1/sqrt(t) to 12 bits, but 0 for t = 0. The corrections below reach up to a relative error of 1.7 * 2^-12.
+  static auto inverse_root(auto t) {
+    return as<float>(as<std::uint32_t>(rsqrt_estimate(t)) & 0xFFFFF000 & as<std::uint32_t>(t >= 0x1p-32f));
+  }
+  // 2 (t r^2 - 1)
+  static auto defect(auto root, auto low, auto r) {
+    const auto high = head(root);
+    return ((high * r - 2.0f) + low * r) + (root - high) * r;
+  }
+  // (1 - (1 + e/2)^(-1/2)) / e
+  static auto correction(auto e) { return 0.25000003f - e * 0.0937500298f; }
+  static auto series(auto y) {
+    return series(y, 0.166667923f, 0.0749436766f, 0.0455576926f, 0.0238239374f, 0.0426903032f);
+  }
+  static auto series_in_half_turns(auto y) {
+    return series(y, 0.0530520491f, 0.0238553118f, 0.0145014636f, 0.00758339465f, 0.0135887461f);
+  }
+
+ private:
+  static auto series(auto y, float q1, float q2, float q3, float q4, float q5) {
+    return (((y * y) * (y * q5 + q4) + (y * q3 + q2)) * y + q1) * y;
+  }
+};
+
+template <>
+struct Precision<double> {
+  static constexpr double half_pi = 0x1.921fb54442d18p0, half_pi_low = 0x1.1a62633145c07p-54;
+  static constexpr double inverse_pi = 0x1.45f307p-2, inverse_pi_sine = -2.0598845603958264e-09,
+                          inverse_pi_cosine = -2.0598845557518669e-09;
+
+  static auto head(auto x) { return as<double>(as<std::uint64_t>(x) & 0xFFFFFFFFFC000000); }
+  // 1/sqrt(t) to 13 bits, but 0 for t = 0.
+  static auto inverse_root(auto t) { return as<double>(as<std::uint64_t>(estimate(t)) & 0xFFFFFF0000000000); }
+  static auto estimate(auto t) {
+    const auto r = t.map([](auto x) { return _mm_cvtps_pd(_mm_rsqrt_ps(_mm_cvtpd_ps(x))); }, t);
+    return r & as<double>(t >= 0x1p-255);
+  }
+  static auto defect(auto root, auto low, auto r) { return (root * r - 2.0) + low * r; }
+  static auto correction(auto e) {
+    return polynomial(e, 0.24999999999999725, -0.09374999999999499, 0.039062512973409326, -0.017089852669219818);
+  }
+  static auto series(auto y) {
+    return series(y, 0.1666666666666473, 0.07500000000425497, 0.04464285677580543, 0.030381960865917483,
+                  0.022371723076271322, 0.01736016508782006, 0.013881175183171264, 0.012193412839768863,
+                  0.006431771759956202, 0.01977260036715805, -0.016582846167623556, 0.03214361600781685);
+  }
+  static auto series_in_half_turns(auto y) {
+    return series(y, 0.05305164769729228, 0.0238732414651387, 0.014210262659225894, 0.009670878505270576,
+                  0.007121140626143208, 0.00552591217323582, 0.004418515292652504, 0.0038812838532187983,
+                  0.0020472965368717776, 0.006293814172427656, -0.0052784838762195635, 0.010231630752983653);
+  }
+
+ private:
+  static auto series(auto y, double q1, double q2, double q3, double q4, double q5, double q6, double q7, double q8,
+                     double q9, double q10, double q11, double q12) {
+    const auto y2 = y * y;
+    const auto top = (y * q12 + q11) * y2 + (y * q10 + q9), middle = (y * q8 + q7) * y2 + (y * q6 + q5);
+    return (((((y2 * y2) * top + middle) * y2 + (y * q4 + q3)) * y + q2) * y + q1) * y;
+  }
+};
+
+// x in [-1, 1] made small.
+template <class T, int N>
+struct Reduced {
+  using V = Vec<T, N>;
+  V size, t;              // |x| and (1 - |x|) / 2
+  typename V::Mask near;  // |x| < 1/2
+  V square;               // of the sine that remains: x^2 near zero, else t
+
+  QOR_INLINE explicit Reduced(V x)
+      : size(abs(x)), t(T(0.5) - size * T(0.5)), near(size < T(0.5)), square(min(x * x, t)) {}
+
+  // 2 sqrt(t) = root - rest, where not near zero.
+  struct Root {
+    V root, rest;
+  };
+  QOR_INLINE Root root() const {
+    using P = Precision<T>;
+    const V r = P::inverse_root(t), w = t + t, w_high = P::head(w), w_low = (w - w_high) * r;
+    const V root = w_high * r, e = P::defect(root, w_low, r);
+    return {root, P::correction(e) * ((root + w_low) * e) - w_low};
+  }
+  // What the arc cosine starts from: a right angle near zero, two for negative x, none for positive.
+  QOR_INLINE V start(V x, T right_angle) const {
+    return select(near, V(right_angle), as<T>(x < T(0)) & V(2 * right_angle));
+  }
+};
+template <class T, int N>
+Reduced(Vec<T, N>) -> Reduced<T, N>;
+
+template <class T>
+struct Arc {
+  using In = T;
+  using Out = T;
+  static constexpr int registers = 2;
+  // The vector's values serve NaNs and the ends of [-1, 1] too.
+  static int lane(T x, T& r) {
+    r = (x - x) / (x - x);
+    return ZEM_DOMAIN;
+  }
+  static auto outside(auto x) { return abs(x) > T(1); }
+};
+
+template <class T>
+struct Asin : Arc<T> {
+  static constexpr const char* name = is_float<T> ? "vsAsin" : "vdAsin";
+  static constexpr float ulp = is_float<T> ? 0.8f : 0.9f;
+
+  static auto vector(auto x, auto& r) {
+    using P = Precision<T>;
+    const Reduced s(x);
+    const auto [root, rest] = s.root();
+    const auto high = P::half_pi - root;
+    const auto low = ((P::half_pi - high) - root) + (rest + P::half_pi_low);
+    const auto v = select(s.near, s.size, rest - root);
+    r = flip((v * P::series(s.square) + zero_where(s.near, low)) + select(s.near, s.size, high), x);
+    return Arc<T>::outside(x);
+  }
+};
+
+template <class T>
+struct Acos : Arc<T> {
+  static constexpr const char* name = is_float<T> ? "vsAcos" : "vdAcos";
+  static constexpr float ulp = is_float<T> ? 0.8f : 0.85f;
+
+  static auto vector(auto x, auto& r) {
+    using P = Precision<T>;
+    const Reduced s(x);
+    const auto [root, far_rest] = s.root();
+    const auto v = select(s.near, -s.size, root), rest = zero_where(s.near, far_rest);
+    const auto low = flip(s.start(x, P::half_pi_low), x) - rest;
+    r = flip(((v - rest) * P::series(s.square) + low) + v, x) + s.start(x, P::half_pi);
+    return Arc<T>::outside(x);
+  }
+};
+
+// The leading products with 1/pi are exact. Small arguments are scaled up, so that a subnormal result is rounded once.
+template <class T>
+struct Asinpi : Arc<T> {
+  static constexpr const char* name = is_float<T> ? "vsAsinpi" : "vdAsinpi";
+  static constexpr float ulp = is_float<T> ? 0.8f : 1.0f;
+
+  static auto vector(auto x, auto& r) {
+    using P = Precision<T>;
+    const Reduced s(x);
+    const auto [root, rest] = s.root();
+    const auto v = select(s.near, s.size * T(0x1p64), root), v_high = P::head(v);
+    const auto product = v_high * P::inverse_pi, product_low = (v - v_high) * P::inverse_pi;
+    const auto high = T(0.5) - product;
+    const auto low = rest * P::inverse_pi + (((T(0.5) - high) - product) - product_low);
+    const auto series = P::series_in_half_turns(s.square) + P::inverse_pi_sine;
+    const auto value =
+        (select(s.near, v, rest - v) * series + select(s.near, product_low, low)) + select(s.near, product, high);
+    r = flip(value * select(s.near, decltype(x)(T(0x1p-64)), T(1)), x);
+    return Arc<T>::outside(x);
+  }
+};
+
+template <class T>
+struct Acospi : Arc<T> {
+  static constexpr const char* name = is_float<T> ? "vsAcospi" : "vdAcospi";
+  static constexpr float ulp = is_float<T> ? 0.8f : 0.85f;
+
+  static auto vector(auto x, auto& r) {
+    using P = Precision<T>;
+    const Reduced s(x);
+    const auto [root, far_rest] = s.root();
+    const auto v = select(s.near, -s.size, root), v_high = P::head(v), rest = zero_where(s.near, far_rest);
+    const auto series = P::series_in_half_turns(s.square) + P::inverse_pi_cosine;
+    const auto value =
+        ((v - rest) * series - (rest * P::inverse_pi - (v - v_high) * P::inverse_pi)) + v_high * P::inverse_pi;
+    r = flip(value, x) + s.start(x, T(0.5));
+    return Arc<T>::outside(x);
+  }
+};
+
+// The faster levels: one sum without low parts.
+struct FastDouble {
+  using T = double;
+  static constexpr float asin_ulp = 5e6f, acos_ulp = 5e6f;
+  static auto root(auto t) {
+    const auto r = Precision<double>::estimate(t), h = (t + t) * r, e = r * h - 2.0;
+    return h - (0.24999999999999725 - 0.09374999999999499 * e) * (h * e);
+  }
+  static auto series(auto y) {
+    const auto y2 = y * y;
+    return (((y * 0.03793606048822283 + 0.014101564261929104) * y2 + (y * 0.031911494806822795 + 0.04450169698102671)) *
+                y2 +
+            (y * 0.07500612269391885 + 0.16666656768980395)) *
+           y;
+  }
+};
+struct FastFloat {
+  using T = float;
+  static constexpr float asin_ulp = 2.3f, acos_ulp = 1.25f;
+  static auto root(auto t) {
+    const auto half = sqrt(t);
+    return half + half;
+  }
+  static auto series(auto y) { return Precision<float>::series(y); }
+};
+struct FastestFloat : FastFloat {
+  static constexpr float acos_ulp = 540;
+  static auto series(auto y) { return (y * 0.0960820764f + 0.164515287f) * y + 3.18006023e-05f; }
+};
+
+template <class Level>
+struct FastAsin : Arc<typename Level::T> {
+  using T = typename Level::T;
+  static constexpr const char* name = Asin<T>::name;
+  static constexpr float ulp = Level::asin_ulp;
+
+  static auto vector(auto x, auto& r) {
+    const Reduced s(x);
+    const auto v = select(s.near, s.size, Level::root(s.t)), asin = Level::series(s.square) * v + v;
+    r = flip(select(s.near, asin, Precision<T>::half_pi - asin), x);
+    return Arc<T>::outside(x);
+  }
+};
+
+template <class Level>
+struct FastAcos : Arc<typename Level::T> {
+  using T = typename Level::T;
+  static constexpr const char* name = Acos<T>::name;
+  static constexpr float ulp = Level::acos_ulp;
+
+  static auto vector(auto x, auto& r) {
+    const Reduced s(x);
+    const auto v = select(s.near, -s.size, Level::root(s.t));
+    r = flip(Level::series(s.square) * v + v, x) + s.start(x, Precision<T>::half_pi);
+    return Arc<T>::outside(x);
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(dAsin, la_ha, Asin<double>)
+QOR_UNARY(dAsin, ep, FastAsin<FastDouble>)
+QOR_UNARY(sAsin, ha, Asin<float>)
+QOR_UNARY(sAsin, la_ep, FastAsin<FastFloat>)
+QOR_UNARY(dAcos, la_ha, Acos<double>)
+QOR_UNARY(dAcos, ep, FastAcos<FastDouble>)
+QOR_UNARY(sAcos, ha, Acos<float>)
+QOR_UNARY(sAcos, la, FastAcos<FastFloat>)
+QOR_UNARY(sAcos, ep, FastAcos<FastestFloat>)
+QOR_UNARY(dAsinpi, la_ha_ep, Asinpi<double>)
+QOR_UNARY(sAsinpi, la_ha_ep, Asinpi<float>)
+QOR_UNARY(dAcospi, la_ha_ep, Acospi<double>)
+QOR_UNARY(sAcospi, la_ha_ep, Acospi<float>)
