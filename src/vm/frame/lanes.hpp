@@ -231,16 +231,25 @@ QOR_INLINE unsigned lane_bits(Vec<M, N> mask) {
   return bits;
 }
 
+// Lanes of T whose top 32 bits lie outside [from, below). A double's are the odd ones, where its mask is looked at.
+template <class T, int N>
+QOR_INLINE Vec<IntegerOf<T>, N> word_outside(Vec<std::uint32_t, N> top, std::uint32_t from, std::uint32_t below) {
+  // The compiler makes two operations of a comparison with a number that it knows.
+  Vec<std::int32_t> last(std::int32_t(below - from - 0x80000001));
+  asm("" : "+x"(last.v[0]));
+  return Vec<IntegerOf<T>, N>::map(
+      [&](auto a) { return typename Vec<IntegerOf<T>>::Register(Vec<std::int32_t>::Register(a) > last.v[0]); },
+      top - Vec<std::uint32_t, N>(from + 0x80000000));
+}
+
 // Lanes outside [from, below), two positive numbers whose last 32 bits are zero if they are doubles. Negative numbers
 // and NaNs lie outside; flushing to zero has no say.
 template <class T, int N>
 QOR_INLINE Vec<IntegerOf<T>, N> outside(Vec<T, N> x, std::type_identity_t<T> from, std::type_identity_t<T> below) {
-  // A double's high word is the odd one, where its mask is looked at.
   constexpr int low_bits = 8 * sizeof(T) - 32;
   const auto first = std::uint32_t(std::bit_cast<IntegerOf<T>>(from) >> low_bits);
   const auto end = std::uint32_t(std::bit_cast<IntegerOf<T>>(below) >> low_bits);
-  const Vec<std::uint32_t, N> shifted = as<std::uint32_t>(x) - Vec<std::uint32_t, N>(first + 0x80000000);
-  return as<IntegerOf<T>>(as<std::int32_t>(shifted) > Vec<std::int32_t, N>(std::int32_t(end - first - 0x80000001)));
+  return word_outside<T>(as<std::uint32_t>(x), first, end);
 }
 
 // Lanes where a <= b doesn't hold: those with a NaN too.
@@ -279,9 +288,7 @@ inline constexpr std::uint32_t infinity_top = sizeof(T) == 4 ? 0x7F800000 : 0x7F
 // Lanes where the top 32 bits of |x| lie outside [low, high): a range test that no flush-to-zero setting changes.
 template <class T, int N>
 QOR_INLINE Vec<IntegerOf<T>, N> top_outside(Vec<T, N> x, std::uint32_t low, std::uint32_t high) {
-  // A double's top word is the odd one, where its mask is looked at.
-  const Vec<std::uint32_t, N> top = as<std::uint32_t>(x) & 0x7FFFFFFF;
-  return as<IntegerOf<T>>(as<std::int32_t>(top - low - 0x80000000) >= std::int32_t(high - low - 0x80000000));
+  return word_outside<T>(as<std::uint32_t>(x) & 0x7FFFFFFF, low, high);
 }
 template <class T, int N>
 QOR_INLINE Vec<IntegerOf<T>, N> not_finite(Vec<T, N> x) {
@@ -419,30 +426,40 @@ QOR_INLINE Vec<T, N> gather(const T* table, Vec<I, N> index) {
       index);
 }
 
-// Both columns of table[index][2]: one load a row.
-template <class I, int N>
-QOR_INLINE std::pair<Vec<double, N>, Vec<double, N>> gather_pairs(const double (*table)[2], Vec<I, N> index) {
-  Vec<double, N> first, second;
-  repeat<N>([&](auto i) {
-    const __m128d row0 = _mm_loadu_pd(table[index.v[i][0]]), row1 = _mm_loadu_pd(table[index.v[i][1]]);
-    first.v[i] = _mm_unpacklo_pd(row0, row1);
-    second.v[i] = _mm_unpackhi_pd(row0, row1);
-  });
-  return {first, second};
+// The same of a table of rows: one of its columns.
+template <class T, int width, class I, int N>
+QOR_INLINE Vec<T, N> gather(const T (*table)[width], Vec<I, N> index, int column) {
+  return Vec<T, N>::map(
+      [=](auto j) {
+        const auto at = [&](int lane) { return table[j[lane]][column]; };
+        if constexpr (sizeof(T) == 4)
+          return typename Vec<T>::Register{at(0), at(1), at(2), at(3)};
+        else
+          return typename Vec<T>::Register{at(0), at(1)};
+      },
+      index);
 }
 
-template <class I, int N>
-QOR_INLINE std::pair<Vec<float, N>, Vec<float, N>> gather_pairs(const float (*table)[2], Vec<I, N> index) {
-  Vec<float, N> first, second;
+// Two neighbouring columns of table[index]: one load a row.
+template <class T, int width, class I, int N>
+QOR_INLINE std::pair<Vec<T, N>, Vec<T, N>> gather_pairs(const T (*table)[width], Vec<I, N> index, int column = 0) {
+  Vec<T, N> first, second;
   repeat<N>([&](auto i) {
-    const auto two_rows = [&](int lane) {
-      const auto row = [&](int l) { return reinterpret_cast<const __m64*>(table[index.v[i][l]]); };
-      return _mm_loadh_pi(_mm_castsi128_ps(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(row(lane)))),
-                          row(lane + 1));
-    };
-    const __m128 low = two_rows(0), high = two_rows(2);
-    first.v[i] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(2, 0, 2, 0));
-    second.v[i] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(3, 1, 3, 1));
+    const auto row = [&](int lane) { return &table[index.v[i][lane]][column]; };
+    if constexpr (sizeof(T) == 4) {
+      const auto two_rows = [&](int lane) {
+        const auto at = [&](int l) { return reinterpret_cast<const __m64*>(row(l)); };
+        return _mm_loadh_pi(_mm_castsi128_ps(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(at(lane)))),
+                            at(lane + 1));
+      };
+      const __m128 low = two_rows(0), high = two_rows(2);
+      first.v[i] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(2, 0, 2, 0));
+      second.v[i] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(3, 1, 3, 1));
+    } else {
+      const __m128d row0 = _mm_loadu_pd(row(0)), row1 = _mm_loadu_pd(row(1));
+      first.v[i] = _mm_unpacklo_pd(row0, row1);
+      second.v[i] = _mm_unpackhi_pd(row0, row1);
+    }
   });
   return {first, second};
 }
@@ -476,13 +493,25 @@ QOR_INLINE std::array<Vec<T, N>, width> gather_rows(const T (*table)[width], Vec
   return column;
 }
 
+// Makes the chains of side-by-side registers advance in step. Left alone, the compiler writes one chain down after the
+// other, and a long one then fills the processor's window without leaving room for the next.
+template <class V>
+QOR_INLINE V in_step(V a) {
+  if constexpr (requires { V::registers; }) {
+    if constexpr (V::registers == 2) asm("" : "+x"(a.v[0]), "+x"(a.v[1]));
+    if constexpr (V::registers == 3) asm("" : "+x"(a.v[0]), "+x"(a.v[1]), "+x"(a.v[2]));
+    if constexpr (V::registers == 4) asm("" : "+x"(a.v[0]), "+x"(a.v[1]), "+x"(a.v[2]), "+x"(a.v[3]));
+  }
+  return a;
+}
+
 // c0 + x (c1 + x (c2 + ...)), each step a product and a sum.
 template <class V, class C, class... More>
 QOR_INLINE V polynomial(V x, C c, More... more) {
   if constexpr (sizeof...(More) == 0)
     return V(c);
   else
-    return polynomial(x, more...) * x + V(c);
+    return in_step(polynomial(x, more...) * x + V(c));
 }
 
 }  // namespace qor::vm
