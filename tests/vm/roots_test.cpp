@@ -43,3 +43,35 @@ TEST(InvSqrt, SpecialValues) {
   SPECIAL(sInvSqrt, {smallest_float, inf, ZEM_SINGULARITY}, {-smallest_float, -inf, ZEM_SINGULARITY});
   ACCURACY(sInvSqrt, Real(1) / sqrt(x), {1e37, largest_float});
 }
+
+TEST(Cbrt, IsAccurate) {
+  ACCURACY(dCbrt, cbrt(x), {1, 8}, {-1e-300, 1e-300}, {-largest, largest});
+  ACCURACY(sCbrt, cbrt(x), {1, 8}, {-1e-37, 1e-37}, {-largest_float, largest_float});
+}
+TEST(Cbrt, SpecialValues) {
+  SPECIAL(dCbrt, {0, 0}, {-0.0, -0.0}, {inf, inf}, {-inf, -inf}, {-27, -3}, {1000, 10}, {0.001, 0.1},
+          {smallest, 0x1p-358}, {-1e-310, -4.641588833612774e-104}, {largest, 5.643803094122362e+102});
+  SPECIAL(sCbrt, {0, 0}, {-0.0, -0.0}, {inf, inf}, {-inf, -inf}, {-27, -3}, {1000, 10}, {0x1p-126, 0x1p-42},
+          {-smallest_float * 4, -0x1p-49}, {0x1p-126 - smallest_float, 0x1.fffffep-43});
+  SAME_BITS(dCbrt, {0xFFF0000000000005, 0xFFF8000000000005});
+  SAME_BITS(sCbrt, {0xFF800005, 0xFFC00005});
+  const FlushToZero mode;
+  SPECIAL(dCbrt, {smallest, 0}, {-smallest, -0.0});
+  SPECIAL(sCbrt, {smallest_float, smallest_float}, {-smallest_float, -smallest_float});
+}
+
+TEST(InvCbrt, IsAccurate) {
+  ACCURACY(dInvCbrt, Real(1) / cbrt(x), {1, 8}, {smallest, 1e-300}, {-largest, -1});
+  ACCURACY(sInvCbrt, Real(1) / cbrt(x), {1, 8}, {smallest_float, 1e-37}, {-largest_float, -1});
+}
+TEST(InvCbrt, SpecialValues) {
+  SPECIAL(dInvCbrt, {0, inf, ZEM_SINGULARITY}, {-0.0, -inf, ZEM_SINGULARITY}, {inf, 0}, {-inf, -0.0}, {-8, -0.5},
+          {27, 1 / 3.0}, {-smallest, -0x1p358});
+  SPECIAL(sInvCbrt, {0, inf, ZEM_SINGULARITY}, {-0.0, -inf, ZEM_SINGULARITY}, {inf, 0}, {-inf, -0.0}, {-8, -0.5},
+          {27, 1 / 3.0}, {-smallest_float * 4, -0x1p49});
+  SAME_BITS(dInvCbrt, {0xFFF0000000000005, 0xFFF8000000000005});
+  SAME_BITS(sInvCbrt, {0xFF800005, 0xFFC00005});
+  const FlushToZero mode;
+  SPECIAL(dInvCbrt, {-smallest, -inf, ZEM_SINGULARITY});
+  SPECIAL(sInvCbrt, {smallest_float, inf, ZEM_SINGULARITY});
+}

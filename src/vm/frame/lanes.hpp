@@ -288,7 +288,7 @@ inline constexpr std::uint32_t infinity_top = sizeof(T) == 4 ? 0x7F800000 : 0x7F
 // Lanes where the top 32 bits of |x| lie outside [low, high): a range test that no flush-to-zero setting changes.
 template <class T, int N>
 QOR_INLINE Vec<IntegerOf<T>, N> top_outside(Vec<T, N> x, std::uint32_t low, std::uint32_t high) {
-  return word_outside<T>(as<std::uint32_t>(x) & 0x7FFFFFFF, low, high);
+  return word_outside<T>(as<std::uint32_t>(abs(x)), low, high);
 }
 template <class T, int N>
 QOR_INLINE Vec<IntegerOf<T>, N> not_finite(Vec<T, N> x) {
