@@ -1,5 +1,4 @@
-// Data fitting beside what a user would write otherwise. Takes Google Benchmark's options; --benchmark_filter=cells
-// picks one table's rows.
+// Data fitting beside what a user would write otherwise. Takes Google Benchmark's options.
 #include <qor/data_fitting.h>
 
 #include <algorithm>
@@ -53,11 +52,42 @@ void add_searches() {
   }
 }
 
+// A cubic spline at 1,000,000 random sites beside a search and Horner's rule in a plain loop.
+void add_interpolation() {
+  constexpr int count = 1000000;
+  for (const int nx : {100, 10000, 1000000}) {
+    const std::string row = "cubic, " + std::to_string(nx) + " points";
+    const auto r = std::make_shared<std::vector<double>>(count), c = std::make_shared<std::vector<double>>(4 * nx, 0.5);
+    for (const auto& [name, partition] : {std::pair{"uniform", DfPartitionUniform}, {"any", DfPartitionAny}}) {
+      const auto data = std::make_shared<Data>(nx, count, partition);
+      qor_df_kernel_iEditVal(data->task, DfFieldFunctionCount, 1);
+      qor_df_kernel_dEditPPSpline1D(data->task, 4, 0, 0, nullptr, 0, nullptr, c->data(), 0);
+      add_benchmark(row + "/" + name, count, [=] {
+        qor_df_kernel_dDFInterpolate1D(data->task, DfRequestValues, 0, count, data->sites.data(), 0, 0, nullptr, nullptr,
+                                       r->data(), DfResultsByFunction, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                       nullptr, nullptr, nullptr, nullptr, nullptr);
+      });
+    }
+    const auto data = std::make_shared<Data>(nx, count, DfPartitionAny);
+    add_benchmark(row + "/plain loop", count, [=] {
+      const double *x = data->x.data(), *sites = data->sites.data();
+      for (int i = 0; i < count; ++i) {
+        const auto piece = std::clamp<std::int64_t>(std::upper_bound(x, x + nx, sites[i]) - x - 1, 0, nx - 2);
+        const double t = sites[i] - x[piece], *k = c->data() + 4 * piece;
+        (*r)[i] = ((k[3] * t + k[2]) * t + k[1]) * t + k[0];
+      }
+    });
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   benchmark::Initialize(&argc, argv);
   add_searches();
-  Table table("ns/site, 1 thread", {"uniform", "quasi", "hybrid", "upper_bound"}, {{"hybrid", "upper_bound"}});
-  benchmark::RunSpecifiedBenchmarks(&table);
+  add_interpolation();
+  Table cells("ns/site, 1 thread", {"uniform", "quasi", "hybrid", "upper_bound"}, {{"hybrid", "upper_bound"}});
+  benchmark::RunSpecifiedBenchmarks(&cells, "^cells");
+  Table values("", {"uniform", "any", "plain loop"}, {{"any", "plain loop"}});
+  benchmark::RunSpecifiedBenchmarks(&values, "^cubic");
 }

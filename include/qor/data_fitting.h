@@ -44,7 +44,12 @@ enum DfStatus {
   DfNotPeriodic = -1018, /* a function's first and last values differ */
   DfBadParameter = -1019,
   DfBadRow = -1020,
+  DfNoSuchPoint = -1022,      /* a look-up at a site that is no point of the partition */
+  DfLookUpDerivative = -1024, /* a look-up has values only */
+  DfLookUpNothing = -1025,
   DfBadDataHint = -1026,
+  DfBadResultLayout = -1028,
+  DfBadIntegralLayout = -1034,
   DfBadCheckFlag = -1036,
   DfNoOutput = -1037,
   DfSolverFailed = -1500
@@ -184,6 +189,48 @@ int32_t qor_df_kernel_dDFDefaultCubicSpline1D(DfTask* task, int64_t format, int6
                                               const ThreaderTable* threading);
 int32_t qor_df_kernel_sDFDefaultCubicSpline1D(DfTask* task, int64_t format, int64_t method,
                                               const ThreaderTable* threading);
+
+/* Splines by order and type: 2 linear; 3 quadratic, of type 1 between knots; 4 cubic; 5 and more general; 0 functions
+   without coefficients, which need the values y alone: */
+enum { DfTypeLookUp = 6, DfTypeStepRight = 7, DfTypeStepLeft = 8 /* continuous from that side */ };
+
+enum DfInterpRequest {
+  DfRequestValues = 1,
+  DfRequestCells = 2,  /* the sites' cells too */
+  DfRequestAtCells = 4 /* values in the cells that the caller gives */
+};
+
+/* How results are nested, the outermost first. */
+enum DfResultHint {
+  DfResultsByFunction = 0x10,     /* function, site, derivative order; also 0 and 0x80 */
+  DfResultsByOrder = 0x20,        /* function, derivative order, site */
+  DfResultsBySite = 0x100,        /* site, function, derivative order */
+  DfResultsBySiteAndOrder = 0x200 /* site, derivative order, function */
+};
+
+/* Evaluates all functions at the n sites in the caller's place: left of the partition, inside it or right of it.
+   Results are nested by function, site and derivative order; cell holds each site's piece. A negative status ends the
+   call. */
+typedef int32_t (*dDfInterpCallBack)(const int64_t* n, const int64_t* cell, const double* site, double* r, void* params,
+                                     void* reserved);
+typedef int32_t (*sDfInterpCallBack)(const int64_t* n, const int64_t* cell, const float* site, float* r, void* params,
+                                     void* reserved);
+
+/* Values and derivatives at sites; dorder[k] is 1 for each order k that is wanted (none: the value). Sites outside the
+   partition continue the first or the last piece. Cells, and dorder, have the task's integer width. Method is not read.
+ */
+int32_t qor_df_kernel_dDFInterpolate1D(DfTask* task, int64_t request, int64_t method, int64_t nsite, const double* site,
+                                       int64_t site_hint, int64_t ndorder, const void* dorder, const double* data_hint,
+                                       double* r, int64_t result_hint, void* cell, dDfInterpCallBack left_cb,
+                                       void* left_params, dDfInterpCallBack right_cb, void* right_params,
+                                       dDfInterpCallBack inside_cb, void* inside_params, dDfSearchCallback search_cb,
+                                       void* search_params, const ThreaderTable* threading);
+int32_t qor_df_kernel_sDFInterpolate1D(DfTask* task, int64_t request, int64_t method, int64_t nsite, const float* site,
+                                       int64_t site_hint, int64_t ndorder, const void* dorder, const float* data_hint,
+                                       float* r, int64_t result_hint, void* cell, sDfInterpCallBack left_cb,
+                                       void* left_params, sDfInterpCallBack right_cb, void* right_params,
+                                       sDfInterpCallBack inside_cb, void* inside_params, sDfSearchCallback search_cb,
+                                       void* search_params, const ThreaderTable* threading);
 
 #pragma GCC visibility pop
 #ifdef __cplusplus
