@@ -172,6 +172,12 @@ struct Vec<std::complex<T>, N> {
   Vec<T, N> re, im;
 };
 
+// One register from memory and back, at any address.
+QOR_INLINE __m128 load(const float* from) { return _mm_loadu_ps(from); }
+QOR_INLINE __m128d load(const double* from) { return _mm_loadu_pd(from); }
+QOR_INLINE void store(float* to, __m128 x) { _mm_storeu_ps(to, x); }
+QOR_INLINE void store(double* to, __m128d x) { _mm_storeu_pd(to, x); }
+
 // The bits of a vector seen as lanes of another type: as<std::int32_t>(x).
 template <class U, class T, int N>
 QOR_INLINE Vec<U, N> as(Vec<T, N> a) {

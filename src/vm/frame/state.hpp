@@ -23,4 +23,15 @@ ZemThreadState& zem_thread_state();
 // The thread's mode word, read from the environment at first.
 std::uint32_t thread_mode();
 
+// Changes fields of the thread's mode for a while, as _zemSetMode does, and puts the whole word back.
+class ScopedMode {
+ public:
+  explicit ScopedMode(std::uint32_t wanted) : before_(_zemSetMode(wanted)) {}
+  ~ScopedMode() { zem_thread_state().mode = before_; }
+  ScopedMode(const ScopedMode&) = delete;
+
+ private:
+  std::uint32_t before_;
+};
+
 }  // namespace qor::vm
