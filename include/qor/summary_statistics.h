@@ -1,0 +1,132 @@
+/* Summary statistics of p variables over n observations: a task names the data, the parameters and the arrays for the
+   results; a method computes the estimates that are asked for.
+
+     int p = 3, n = 1000, storage = SSColumns, full = SSFull;
+     SSTask* task;
+     __kaddSSNewTask(&task, &p, &n, &storage, x, NULL, NULL, 0);
+     __kaddSSEditCovCor(task, means, cov, &full, NULL, NULL);
+     _kaddSSBasic(task, SSEstCov, SSMethodOnePass, qor_serv_threader_table());
+     __kadSSDeleteTask(&task);
+
+   Functions whose names begin with kadd are for double arrays, those with kads for float ones; a task serves one of the
+   two. It keeps addresses only, so what they point to must stay while the task is used. All functions return 0 or a
+   negative status. */
+#ifndef QOR_SUMMARY_STATISTICS_H
+#define QOR_SUMMARY_STATISTICS_H
+#include <qor/threader.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* Estimates: any of them can be asked for together. */
+#define SSEstMean UINT64_C(0x1)
+#define SSEstRawMoment2 UINT64_C(0x2)
+#define SSEstRawMoment3 UINT64_C(0x4)
+#define SSEstRawMoment4 UINT64_C(0x8)
+#define SSEstCentralMoment2 UINT64_C(0x10) /* the variance, without bias */
+#define SSEstCentralMoment3 UINT64_C(0x20)
+#define SSEstCentralMoment4 UINT64_C(0x40)
+#define SSEstKurtosis UINT64_C(0x80) /* 0 for normal data */
+#define SSEstSkewness UINT64_C(0x100)
+#define SSEstVariation UINT64_C(0x200) /* deviation over mean */
+#define SSEstCov UINT64_C(0x1000)
+#define SSEstCor UINT64_C(0x2000) /* with the variances on the diagonal */
+#define SSEstSum UINT64_C(0x2000000)
+#define SSEstRawSum2 UINT64_C(0x4000000)
+#define SSEstRawSum3 UINT64_C(0x8000000)
+#define SSEstRawSum4 UINT64_C(0x10000000)
+#define SSEstCentralSum2 UINT64_C(0x20000000)
+#define SSEstCentralSum3 UINT64_C(0x40000000)
+#define SSEstCentralSum4 UINT64_C(0x80000000)
+#define SSEstCrossProduct UINT64_C(0x100000000) /* sums of products of deviations */
+
+/* Methods of the Basic computation. */
+enum {
+  SSMethodFast = 0x1,    /* sums of powers: fastest; loses digits when deviations are small beside the mean */
+  SSMethodOnePass = 0x2, /* running means and deviations from them: accurate */
+  SSMethodUserMean =
+      0x100, /* deviations from the means that the task holds; for a matrix they must be the data's own */
+  SSMethodConversion =
+      0x200 /* reads no data: moments and matrices from sums and cross-products (0x400 does the same) */
+};
+
+/* Storage codes. Observation i of variable j stands at x[j * n + i] in rows, and at x[i * p + j] in columns. */
+enum { SSRows = 0x10000, SSColumns = 0x20000 };
+/* Symmetric matrices: full, or one triangle packed column by column. */
+enum { SSFull = 0, SSUpper = 1, SSLower = 2 };
+
+/* Parameters of a task: SSParMeans and so on, as summary_statistics_parameters.def lists them. */
+enum SSParameter {
+#define QOR_PARAMETER(number, name, kind, status) SSPar##name = number,
+#include <qor/summary_statistics_parameters.def>
+  SSParCount = 79
+};
+
+/* Statuses. When a parameter is missing, its own tells which: SSErrorMeans and so on. */
+enum SSStatus {
+#define QOR_PARAMETER(number, name, kind, status) SSError##name = status,
+#include <qor/summary_statistics_parameters.def>
+  SSErrorStorageCode = -4003, /* unknown storage code */
+  SSErrorMethod = -4029,      /* no such method, or it can't give that estimate */
+  SSErrorTask = -4031,        /* no task */
+  SSErrorMemory = -4000,
+  SSErrorParameter = -3, /* no such parameter, or it is of the other kind */
+  SSOk = 0
+};
+
+typedef struct SSTask SSTask;
+
+/* Frees the task and sets it to null. */
+int32_t __kadSSDeleteTask(SSTask** task);
+
+/* Integers are int32_t, or int64_t in tasks made with wide_integers other than 0. */
+int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* integers);
+
+/* The functions of one precision: t is d or s, T double or float. In the editors of several parameters a null pointer
+   leaves a parameter as it was. */
+#define QOR_DECLARE_SUMMARY_STATISTICS(t, T)                                                                           \
+  /* Weights and selection may be null; without x the task can't compute before all three of its parameters are set.   \
+   */                                                                                                                  \
+  int32_t __kad##t##SSNewTask(SSTask** task, const void* p, const void* n, const void* x_storage, const T* x,          \
+                              const T* weights, const void* selection, uint32_t wide_integers);                        \
+  int32_t __kad##t##SSEditTask(SSTask* task, int64_t parameter, const T* array);                                       \
+  int32_t __kad##t##SSEditMoments(SSTask* task, T* means, T* raw2, T* raw3, T* raw4, T* central2, T* central3,         \
+                                  T* central4);                                                                        \
+  int32_t __kad##t##SSEditSums(SSTask* task, T* sums, T* raw2, T* raw3, T* raw4, T* central2, T* central3,             \
+                               T* central4);                                                                           \
+  int32_t __kad##t##SSEditCovCor(SSTask* task, T* means, T* cov, const void* cov_storage, T* cor,                      \
+                                 const void* cor_storage);                                                             \
+  int32_t __kad##t##SSEditCP(SSTask* task, T* means, T* sums, T* cross_product, const void* storage);                  \
+  int32_t __kad##t##SSEditPartialCovCor(                                                                               \
+      SSTask* task, const void* indices, const T* cov, const void* cov_storage, const T* cor, const void* cor_storage, \
+      T* partial_cov, const void* partial_cov_storage, T* partial_cor, const void* partial_cor_storage);               \
+  int32_t __kad##t##SSEditQuantiles(SSTask* task, const void* order_count, const T* orders, T* quantiles,              \
+                                    T* order_stats, const void* order_stats_storage);                                  \
+  int32_t __kad##t##SSEditStreamQuantiles(SSTask* task, const void* order_count, const T* orders, T* quantiles,        \
+                                          const void* param_count, const T* params);                                   \
+  int32_t __kad##t##SSEditPooledCovariance(SSTask* task, const void* group_indices, T* pooled_mean, T* pooled_cov,     \
+                                           const void* group_selection, T* group_means, T* group_cov);                 \
+  int32_t __kad##t##SSEditRCov(SSTask* task, const void* cov_storage, const void* param_count, const T* params,        \
+                               T* robust_mean, T* robust_cov);                                                         \
+  int32_t __kad##t##SSEditOutDetect(SSTask* task, const void* param_count, const T* params, T* weights);               \
+  int32_t __kad##t##SSEditMissingVals(SSTask* task, const void* param_count, const T* params, const void* count_a,     \
+                                      T* array_a, const void* count_b, T* array_b, const void* count_c, T* array_c,    \
+                                      const void* count_d, T* array_d);                                                \
+  int32_t __kad##t##SSEditMtxParametrz(SSTask* task, const T* cor, const void* cor_storage, T* param_cor,              \
+                                       const void* param_cor_storage);                                                 \
+                                                                                                                       \
+  /* Means, moments, sums, covariance, correlation, cross-products. An estimate also needs the arrays of what it is    \
+     made from, which are filled too.                                                                                  \
+     Data can come in batches: with two zeros at SSParAccWeights before the first one, each call goes on from what     \
+     the last one left there and in the results. All batches must ask for the same estimates. */                       \
+  int32_t _kad##t##SSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+QOR_DECLARE_SUMMARY_STATISTICS(d, double)
+QOR_DECLARE_SUMMARY_STATISTICS(s, float)
+#undef QOR_DECLARE_SUMMARY_STATISTICS
+
+#ifdef __cplusplus
+}
+#endif
+#endif

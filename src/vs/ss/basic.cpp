@@ -1,0 +1,322 @@
+// The Basic computation: moments, sums and matrices of products, by a choice of methods, in one batch or many.
+//
+// Every thread folds its share of the observations into moments of its own; these are merged in the order of the
+// threads. A later batch first turns the results of the earlier ones back into moments.
+#include <algorithm>
+#include <new>
+#include <utility>
+
+#include "platform/buffer.hpp"
+#include "vs/ss/basic_results.hpp"
+#include "vs/ss/estimates.hpp"
+#include "vs/ss/folding.hpp"
+
+namespace qor::vs::ss {
+namespace {
+
+constexpr std::uint64_t computing_methods = SSMethodFast | SSMethodOnePass | SSMethodUserMean;
+constexpr std::uint64_t converting_methods = SSMethodConversion | 0x400;
+
+constexpr struct {
+  SSParameter matrix, storage;
+} matrices[] = {
+    {SSParCrossProduct, SSParCrossProductStorage}, {SSParCov, SSParCovStorage}, {SSParCor, SSParCorStorage}};
+
+bool needs_matrix(const Results& needed) { return needed[SSParCov] || needed[SSParCor] || needed[SSParCrossProduct]; }
+
+// The lowest level of the method that gives all powers needed.
+template <class T, bool weighted>
+Kernel<T> choose_kernel(const Results& needed, std::uint64_t method) {
+  const auto need = [&](auto... slots) { return ((needed[moment_of[slots]] || needed[sum_of[slots]]) || ...); };
+  if (method & SSMethodFast) return fast<T, weighted>[need(raw4) ? 3 : need(raw3) ? 2 : need(raw2) ? 1 : 0];
+  if (method & SSMethodUserMean) {
+    return user_mean<T, weighted>[need(raw2, raw3, raw4) ? 3 : need(cent4) ? 2 : need(cent3) ? 1 : 0];
+  }
+  const int level = need(raw3, raw4, cent3, cent4) ? 3 : need(raw2) ? 2 : need(cent2) ? 1 : 0;
+  return needs_matrix(needed) ? one_pass<T, true, weighted>[level] : one_pass<T, false, weighted>[level];
+}
+
+// How many threads pay, of those that the caller allows.
+std::int64_t count_threads(std::int64_t p, std::int64_t n, bool matrix, const ThreaderTable* threader) {
+  const auto work = static_cast<__int128>(p) * n * (matrix ? p : 1) >> 13;
+  const std::int64_t limit = threader ? threader->threader_get_num_threads_limit() : 1;
+  return std::max<std::int64_t>(1, std::int64_t(std::min<__int128>({work, limit, n >> 4})));
+}
+
+// The memory of a computation, all of it reserved before anything is written.
+template <class T>
+struct Memory {
+  Buffer<Worker<T>> workers;
+  Buffer<T> arrays, shared_products;
+
+  // False when there is not enough.
+  bool reserve(Folding<T>& folding, std::int64_t threads, bool matrix, bool resumed) {
+    const std::int64_t p = folding.data.p, leading = folding.leading;
+    if (matrix && p > INT32_MAX) return false;
+    const bool shares_matrix = matrix && folding.shares_products(threads);
+    const std::int64_t products = matrix && !shares_matrix ? leading * p : 0;
+    const std::int64_t moments = slot_count * leading + products;
+    const std::int64_t tile = folding.tile * leading, copies = matrix ? tile : 0;
+    const bool parts = resumed || folding.data.n > longest_sum<T>;
+
+    workers = Buffer<Worker<T>>({threads});
+    arrays = Buffer<T>({threads, (1 + parts) * moments + tile + 2 * copies});
+    if (shares_matrix) shared_products = Buffer<T>({leading, p});
+    if (!workers || !arrays || (shares_matrix && !shared_products)) return false;
+    arrays.clear();
+    if (shares_matrix) shared_products.clear();
+
+    T* next = arrays.get();
+    const auto take = [&](std::int64_t count) { return count ? std::exchange(next, next + count) : nullptr; };
+    for (std::int64_t t = 0; t < threads; ++t) {
+      Worker<T>& worker = *new (&workers[t]) Worker<T>;
+      for (Moments<T>* m : {&worker.moments, &worker.part}) {
+        if (m == &worker.part && !parts) break;
+        for (T*& slot : m->slot) slot = take(leading);
+        m->products = take(products);
+      }
+      worker.x = take(tile);
+      worker.deviations = take(copies);
+      worker.scaled = take(copies);
+    }
+    folding.workers = workers.get();
+    folding.shared_products = shared_products.get();
+    return true;
+  }
+};
+
+// Where earlier batches have left a slot: in its sum if the task has that, else in its moment.
+SSParameter kept_in(const SSTask& task, int slot) {
+  return task.has(sum_of[slot]) ? sum_of[slot] : task.has(moment_of[slot]) ? moment_of[slot] : SSParCount;
+}
+
+// Turns the results of earlier batches back into moments.
+template <class T>
+void resume_moments(const SSTask& task, unsigned slots, std::int64_t p, Moments<T>& m) {
+  const T w = m.weight, v = m.squares;
+  for (int k = 0; k < slot_count; ++k) {
+    const SSParameter kept = kept_in(task, k);
+    if (!(slots >> k & 1) || kept == SSParCount) continue;
+    T factor = 1;
+    if (w > 0 && k <= raw4 && kept == sum_of[k]) factor = 1 / w;
+    if (w > 0 && k == cent2 && kept == moment_of[k]) factor = (w * w - v) * (1 / w);
+    if (w > 0 && k > cent2 && kept == moment_of[k]) factor = w;
+    // The variance of a single observation is no number, but its sum of squares is 0.
+    if (factor == 0) continue;
+    for (std::int64_t j = 0; j < p; ++j) m.slot[k][j] = task.array<T>(kept)[j] * factor;
+  }
+  // Central sums that nobody asked for can be had from the averages.
+  const auto [m1, r2, r3, r4, c2, c3, c4] = std::to_array(m.slot);
+  const auto lost = [&](int central, int raw) {
+    if (!(slots >> central & 1) || kept_in(task, central) != SSParCount) return false;
+    for (int k = mean; k <= raw; ++k) {
+      if (!(slots >> k & 1) || kept_in(task, k) == SSParCount) return false;
+    }
+    return true;
+  };
+  for (std::int64_t j = 0; w > 0 && j < p; ++j) {
+    if (lost(cent2, raw2)) c2[j] = central2(m1[j], r2[j]) * w;
+    if (lost(cent3, raw3)) c3[j] = central3(m1[j], r2[j], r3[j]) * w;
+    if (lost(cent4, raw4)) c4[j] = central4(m1[j], r2[j], r3[j], r4[j]) * w;
+  }
+}
+
+// The same for the sums of products, from the first matrix that is needed.
+template <class T>
+void resume_products(const SSTask& task, const Results& needed, std::int64_t p, std::int64_t leading, T w, T v,
+                     T* products) {
+  const auto kept = *std::find_if(std::begin(matrices), std::end(matrices), [&](auto m) { return needed[m.matrix]; });
+  const Symmetric form(task.integer(kept.storage), p);
+  const T* const from = task.array<T>(kept.matrix);
+  const T s = w - v / w;
+  const bool spread = w > 0 && w * w != v;  // a single observation has none
+  for (std::int64_t b = 0; b < p; ++b) {
+    for (std::int64_t a = 0; a <= b; ++a) {
+      const T stored = from[form.at(a, b)];
+      T& sum = products[a + b * leading];
+      if (kept.matrix == SSParCrossProduct) {
+        sum = stored;
+      } else if (!spread) {
+        sum = 0;
+      } else if (kept.matrix == SSParCov || a == b) {
+        sum = stored * s;
+      } else {
+        const T variances = from[form.at(a, a)] * from[form.at(b, b)];
+        sum = variances == 0 ? 0 : from_correlation(stored, variances, s);
+      }
+    }
+  }
+}
+
+template <class T>
+std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, const ThreaderTable* threader) {
+  const std::int64_t p = task.integer(SSParDimension), n = task.integer(SSParObsCount);
+  std::int64_t elements;
+  if (__builtin_mul_overflow(p, n, &elements)) return SSErrorMemory;
+  const bool means_given = method & SSMethodUserMean, matrix = needs_matrix(needed);
+  T* const accumulated = task.array<T>(SSParAccWeights);
+  const bool resumed = accumulated && accumulated[0] != 0;
+
+  const bool rows = p == 1 || task.integer(SSParObsStorage) & SSRows;
+  const T* const weights = task.array<const T>(SSParWeights);
+  const Kernel<T> kernel = weights ? choose_kernel<T, true>(needed, method) : choose_kernel<T, false>(needed, method);
+  Folding<T> folding({task.array<const T>(SSParObservations), p, n, rows}, weights, kernel, method & SSMethodOnePass,
+                     matrix);
+  std::int64_t threads = count_threads(p, n, matrix, threader);
+  Memory<T> memory;
+  while (!memory.reserve(folding, threads, matrix, resumed)) {
+    if (threads == 1) return SSErrorMemory;
+    threads = 1;
+  }
+  // The next batch must know on which means this one has centred its matrix.
+  const bool keeps_means = accumulated && matrix;
+  const bool has_means = task.methodBufferBytes == p * std::int64_t(sizeof(T));
+  Buffer<T> new_means;
+  if (keeps_means && !has_means && !(new_means = Buffer<T>({p}))) return SSErrorMemory;
+
+  Moments<T>& all = folding.workers[0].moments;
+  T* const products = folding.shared_products ? folding.shared_products : all.products;
+  const auto centre = [&](T weight, const T* means) { add_square(products, folding.leading, p, weight, means); };
+  if (accumulated) all.weight = accumulated[0], all.squares = accumulated[1];
+  if (resumed) {
+    resume_moments(task, folding.kernel.slots, p, all);
+    if (matrix) resume_products(task, needed, p, folding.leading, all.weight, all.squares, products);
+  }
+  if (means_given) {
+    std::copy_n(task.array<T>(SSParMeans), p, all.slot[mean]);
+    for (std::int64_t t = 0; t < threads; ++t) {
+      folding.workers[t].moments.slot[mean] = folding.workers[t].part.slot[mean] = all.slot[mean];
+    }
+    if (resumed && matrix && has_means) {
+      centre(all.weight, static_cast<const T*>(task.methodBuffer));
+      centre(-all.weight, all.slot[mean]);
+    }
+  }
+
+  if (folding.shared_products) centre(all.weight, all.slot[mean]);
+  const ThreaderWorker work = [](std::int64_t item, std::int64_t, std::int64_t threads, void* context) {
+    (*static_cast<const Folding<T>*>(context))(item, threads);
+  };
+  if (threader)
+    threader->threader_for_each_thread(threads, &folding, work);
+  else
+    folding(0, 1);
+  for (std::int64_t t = 1; t < threads; ++t) merge(all, folding.workers[t].moments, p, folding.leading);
+  if (folding.shared_products) centre(-all.weight, all.slot[mean]);
+
+  all.products = products;
+  if (matrix) write_matrices(task, needed, all, folding.leading, folding.workers[0].x);
+  // A next batch goes on from what is kept of each slot, asked for or not.
+  Results written = needed;
+  if (accumulated) {
+    accumulated[0] = all.weight;
+    accumulated[1] = all.squares;
+    for (int k = 0; k < slot_count; ++k) {
+      if (folding.kernel.slots >> k & 1) written[kept_in(task, k)] = true;
+    }
+  }
+  if (means_given) written[SSParMeans] = false;
+  write_moments(task, written, all, method & SSMethodFast);
+  if (keeps_means) {
+    if (new_means) {
+      if (task.methodBuffer) deallocate(task.methodBuffer);
+      task.methodBuffer = new_means.release();
+      task.methodBufferBytes = p * std::int64_t(sizeof(T));
+    }
+    std::copy_n(all.slot[mean], p, static_cast<T*>(task.methodBuffer));
+  }
+  return SSOk;
+}
+
+// Reads no observation: turns sums and cross-products that the task holds into moments and matrices.
+template <class T>
+std::int32_t convert(const SSTask& task, Results needed, std::uint64_t method) {
+  const std::int64_t p = task.integer(SSParDimension);
+  const bool matrix = needs_matrix(needed);
+  if (matrix && !task.has(SSParCrossProduct)) return SSErrorCrossProduct;
+  if (matrix && !task.has(SSParCrossProductStorage)) return SSErrorCrossProductStorage;
+  for (int k = cent2; k <= cent4; ++k) {
+    if (method & SSMethodFast || !needed[moment_of[k]] || task.has(sum_of[k])) continue;
+    if (method & computing_methods) return missing(sum_of[k]);
+    needed[moment_of[k]] = false;  // what is made from it takes it as it is
+  }
+  const std::int64_t leading = p;
+  Buffer<T> products, scratch;
+  if (matrix && (!(products = Buffer<T>({p, leading})) || !(scratch = Buffer<T>({p})))) return SSErrorMemory;
+
+  Moments<T> m;
+  if (const T* accumulated = task.array<T>(SSParAccWeights)) {
+    m.weight = accumulated[0];
+    m.squares = accumulated[1];
+  } else {
+    m.weight = m.squares = T(task.integer(SSParObsCount));
+  }
+  for (int k = mean; k <= raw4; ++k) {
+    if (needed[moment_of[k]] && needed[sum_of[k]]) {
+      const T *sum = task.array<T>(sum_of[k]), inverse = 1 / m.weight;
+      for_selected<T>(task, moment_of[k], [&](T& to, std::int64_t j) { to = sum[j] * inverse; });
+    }
+    needed[moment_of[k]] = needed[sum_of[k]] = false;
+    m.slot[k] = task.array<T>(moment_of[k]);
+  }
+  for (int k = cent2; k <= cent4; ++k) {
+    needed[sum_of[k]] = false;
+    m.slot[k] = task.array<T>(sum_of[k]);
+  }
+  if (matrix) {
+    m.products = products.get();
+    Results source{};
+    source[SSParCrossProduct] = true;
+    resume_products(task, source, p, leading, m.weight, m.squares, m.products);
+    write_matrices(task, needed, m, leading, scratch.get());
+  }
+  write_moments(task, needed, m, method & SSMethodFast);
+  return SSOk;
+}
+
+template <class T>
+std::int32_t basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreaderTable* threader) {
+  if (!task) return SSErrorTask;
+  const std::uint64_t computing = method & computing_methods;
+  if (computing & (computing - 1)) return SSErrorMethod;  // more than one
+  if (!computing && !(method & converting_methods)) return SSErrorMethod;
+
+  Results needed;
+  const MethodKind kind = !computing                  ? MethodKind::conversion
+                          : computing == SSMethodFast ? MethodKind::fast
+                                                      : MethodKind::running;
+  if (const std::int32_t status = check_estimates(*task, estimates, kind, needed)) return status;
+
+  const auto positive = [&](SSParameter count) { return task->has(count) && task->integer(count) >= 1; };
+  if (computing) {
+    if (!positive(SSParObsCount)) return SSErrorObsCount;
+    if (!task->has(SSParObservations)) return SSErrorObservations;
+    if (!task->has(SSParObsStorage)) return SSErrorObsStorage;
+    if (!(task->integer(SSParObsStorage) & (SSRows | SSColumns))) return SSErrorStorageCode;
+    if (method & SSMethodUserMean && !(method & converting_methods) && !task->has(SSParMeans)) return SSErrorMeans;
+  } else if (!task->has(SSParAccWeights)) {
+    if (!task->has(SSParObsCount) || task->has(SSParWeights)) return SSErrorAccWeights;
+    if (!positive(SSParObsCount)) return SSErrorObsCount;
+  }
+  if (!positive(SSParDimension)) return SSErrorDimension;
+  for (const auto& m : matrices) {
+    if (needed[m.matrix] && !task->has(m.storage)) return missing(m.storage);
+  }
+  return method & converting_methods ? convert<T>(*task, needed, method) : compute<T>(*task, needed, method, threader);
+}
+
+}  // namespace
+}  // namespace qor::vs::ss
+
+#define EXPORT [[gnu::visibility("default")]]
+
+extern "C" {
+
+EXPORT int32_t _kaddSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader) {
+  return qor::vs::ss::basic<double>(task, estimates, method, threader);
+}
+EXPORT int32_t _kadsSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader) {
+  return qor::vs::ss::basic<float>(task, estimates, method, threader);
+}
+
+}  // extern "C"

@@ -1,0 +1,113 @@
+// Results of the Basic computation out of its moments, in the arrays of the task.
+#pragma once
+#include <emmintrin.h>
+#include <qor/vector_math.h>
+
+#include <cstdint>
+
+#include "vm/frame/state.hpp"
+#include "vs/ss/estimates.hpp"
+#include "vs/ss/moments.hpp"
+#include "vs/ss/symmetric.hpp"
+
+namespace qor::vs::ss {
+
+// The results of each slot.
+inline constexpr SSParameter moment_of[slot_count] = {SSParMeans,         SSParRawMoment2,     SSParRawMoment3,
+                                                      SSParRawMoment4,    SSParCentralMoment2, SSParCentralMoment3,
+                                                      SSParCentralMoment4};
+inline constexpr SSParameter sum_of[slot_count] = {SSParSums,        SSParRawSum2,     SSParRawSum3,    SSParRawSum4,
+                                                   SSParCentralSum2, SSParCentralSum3, SSParCentralSum4};
+
+// A square root that reports nothing.
+inline double square_root(double x) { return _mm_cvtsd_f64(_mm_sqrt_sd(_mm_setzero_pd(), _mm_set_sd(x))); }
+
+// Where the precisions round differently. s is W - V/W, which a variance times s is a sum of squares.
+inline double correlation(double c, double inverse_a, double inverse_b) { return inverse_b * c * inverse_a; }
+inline float correlation(float c, float inverse_a, float inverse_b) { return c * inverse_a * inverse_b; }
+inline double from_correlation(double c, double variances, double s) { return square_root(variances) * s * c; }
+inline float from_correlation(float c, float variances, float s) {
+  return float(double(c) * double(s) * square_root(variances));
+}
+
+inline void inverse_square_roots(std::int64_t p, double* x) { qor_zem_kernel_dInvSqrt_ttab[0](int(p), x, x); }
+inline void inverse_square_roots(std::int64_t p, float* x) { qor_zem_kernel_sInvSqrt_ttab[0](int(p), x, x); }
+
+// Calls f with the array of a result and each variable that gets one.
+template <class T>
+void for_selected(const SSTask& task, SSParameter result, auto f) {
+  T* const to = task.array<T>(result);
+  const std::int64_t p = task.integer(SSParDimension);
+  for (std::int64_t j = 0; j < p; ++j) {
+    if (task.selected(j)) f(to[j], j);
+  }
+}
+
+// Correlation, covariance and cross-products from the products in m. There is scratch for p numbers.
+template <class T>
+void write_matrices(const SSTask& task, const Results& needed, const Moments<T>& m, std::int64_t leading, T* scratch) {
+  const std::int64_t p = task.integer(SSParDimension);
+  const T f = m.weight > 0 ? 1 / (m.weight - m.squares / m.weight) : 1;
+  const auto product = [&](std::int64_t a, std::int64_t b) { return m.products[a + b * leading]; };
+  const auto write = [&](SSParameter result, SSParameter storage, auto value) {
+    if (!needed[result]) return;
+    const Symmetric form(task.integer(storage), p);
+    for (std::int64_t b = 0; b < p; ++b) {
+      if (!task.selected(b)) continue;
+      for (std::int64_t a = 0; a <= b; ++a) {
+        if (task.selected(a)) form.set(task.array<T>(result), a, b, value(a, b));
+      }
+    }
+  };
+  if (needed[SSParCor]) {
+    for (std::int64_t a = 0; a < p; ++a) scratch[a] = product(a, a);
+    const vm::ScopedMode subnormals_count(ZEM_FTZDAZ_OFF);
+    inverse_square_roots(p, scratch);
+  }
+  write(SSParCor, SSParCorStorage, [&](std::int64_t a, std::int64_t b) {
+    return a == b ? product(a, a) * f : correlation(product(a, b), scratch[a], scratch[b]);
+  });
+  write(SSParCov, SSParCovStorage, [&](std::int64_t a, std::int64_t b) { return product(a, b) * f; });
+  write(SSParCrossProduct, SSParCrossProductStorage, product);
+}
+
+// Moments, sums and what is made from them. The central ones come from averages of powers if the method says so.
+template <class T>
+void write_moments(const SSTask& task, const Results& needed, const Moments<T>& m, bool central_from_raw) {
+  const T w = m.weight, v = m.squares;
+  const auto write = [&](SSParameter result, auto value) {
+    if (needed[result]) for_selected<T>(task, result, [&](T& to, std::int64_t j) { to = value(j); });
+  };
+  for (int k = mean; k <= raw4; ++k) {
+    write(sum_of[k], [&](std::int64_t j) { return m.slot[k][j] * w; });
+    write(moment_of[k], [&](std::int64_t j) { return m.slot[k][j]; });
+  }
+  const auto [m1, r2, r3, r4, c2, c3, c4] = std::to_array(m.slot);
+  if (central_from_raw) {
+    const auto second = [&](std::int64_t j) { return central2(m1[j], r2[j]); };
+    const auto third = [&](std::int64_t j) { return central3(m1[j], r2[j], r3[j]); };
+    const auto fourth = [&](std::int64_t j) { return central4(m1[j], r2[j], r3[j], r4[j]); };
+    write(SSParCentralSum2, [&](std::int64_t j) { return second(j) * w; });
+    write(SSParCentralSum3, [&](std::int64_t j) { return third(j) * w; });
+    write(SSParCentralSum4, [&](std::int64_t j) { return fourth(j) * w; });
+    write(SSParCentralMoment2, [&](std::int64_t j) { return second(j) * (w * w) * (1 / (w * w - v)); });
+    write(SSParCentralMoment3, third);
+    write(SSParCentralMoment4, fourth);
+  } else {
+    write(SSParCentralSum2, [&](std::int64_t j) { return c2[j]; });
+    write(SSParCentralSum3, [&](std::int64_t j) { return c3[j]; });
+    write(SSParCentralSum4, [&](std::int64_t j) { return c4[j]; });
+    write(SSParCentralMoment2, [&](std::int64_t j) { return c2[j] * w * (1 / (w * w - v)); });
+    write(SSParCentralMoment3, [&](std::int64_t j) { return c3[j] * (1 / w); });
+    write(SSParCentralMoment4, [&](std::int64_t j) { return c4[j] * (1 / w); });
+  }
+
+  const T *means = task.array<T>(SSParMeans), *moment2 = task.array<T>(SSParCentralMoment2),
+          *moment3 = task.array<T>(SSParCentralMoment3), *moment4 = task.array<T>(SSParCentralMoment4);
+  write(SSParKurtosis, [&](std::int64_t j) { return moment4[j] / (moment2[j] * moment2[j]) + T(-3); });
+  write(SSParSkewness,
+        [&](std::int64_t j) { return T(double(moment3[j]) / square_root(moment2[j] * moment2[j] * moment2[j])); });
+  write(SSParVariation, [&](std::int64_t j) { return T(square_root(moment2[j]) / double(means[j])); });
+}
+
+}  // namespace qor::vs::ss

@@ -1,0 +1,32 @@
+// Symmetric matrices as callers store them: full, or one triangle packed column by column.
+#pragma once
+#include <qor/summary_statistics.h>
+
+#include <cstdint>
+
+namespace qor::vs::ss {
+
+class Symmetric {
+ public:
+  // Of a storage code only the two low bits count; 3 is SSLower.
+  Symmetric(std::int64_t code, std::int64_t p) : code_(code & 3), p_(p) {}
+
+  bool full() const { return code_ == SSFull; }
+  // Where element (i, j) stands, for i <= j.
+  std::int64_t at(std::int64_t i, std::int64_t j) const {
+    if (code_ == SSFull) return i + j * p_;
+    if (code_ == SSUpper) return i + j * (j + 1) / 2;
+    return i * p_ - i * (i - 1) / 2 + (j - i);
+  }
+  // Writes element (i, j), i <= j, and its mirror if there is one.
+  template <class T>
+  void set(T* matrix, std::int64_t i, std::int64_t j, T value) const {
+    matrix[at(i, j)] = value;
+    if (full()) matrix[j + i * p_] = value;
+  }
+
+ private:
+  std::int64_t code_, p_;
+};
+
+}  // namespace qor::vs::ss

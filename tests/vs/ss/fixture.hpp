@@ -1,0 +1,90 @@
+// A summary-statistics task with its data and results, for both precisions.
+#pragma once
+#include <gtest/gtest.h>
+#include <qor/summary_statistics.h>
+
+#include <cstdint>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "support/threader.hpp"
+
+namespace test {
+
+inline auto new_task(SSTask** t, const void* p, const void* n, const void* s, const double* x, const double* w,
+                     const void* selection, std::uint32_t wide) {
+  return __kaddSSNewTask(t, p, n, s, x, w, selection, wide);
+}
+inline auto new_task(SSTask** t, const void* p, const void* n, const void* s, const float* x, const float* w,
+                     const void* selection, std::uint32_t wide) {
+  return __kadsSSNewTask(t, p, n, s, x, w, selection, wide);
+}
+inline auto edit_task(SSTask* t, int parameter, const double* a) { return __kaddSSEditTask(t, parameter, a); }
+inline auto edit_task(SSTask* t, int parameter, const float* a) { return __kadsSSEditTask(t, parameter, a); }
+inline auto basic(double) { return _kaddSSBasic; }
+inline auto basic(float) { return _kadsSSBasic; }
+
+// Observations come as rows of p values; in the storage SSRows the task sees them turned.
+template <class T>
+class Task {
+ public:
+  Task(int p, const std::vector<T>& observations, int storage = SSColumns, const std::vector<T>& weights = {})
+      : p_(p), storage_(storage) {
+    set(observations, weights);
+  }
+  Task(const Task&) = delete;
+  ~Task() { __kadSSDeleteTask(&task_); }
+
+  // The next batch.
+  void set(const std::vector<T>& observations, const std::vector<T>& weights = {}) {
+    n_ = int(observations.size()) / p_;
+    x_ = observations;
+    weights_ = weights;
+    if (storage_ == SSRows) {
+      for (int i = 0; i < n_; ++i) {
+        for (int j = 0; j < p_; ++j) x_[j * n_ + i] = observations[i * p_ + j];
+      }
+    }
+    if (!task_) {
+      EXPECT_EQ(
+          new_task(&task_, &p_, &n_, &storage_, x_.data(), weights.empty() ? nullptr : weights_.data(), nullptr, 0),
+          SSOk);
+    } else {
+      edit_task(task_, SSParObservations, x_.data());
+      if (!weights.empty()) edit_task(task_, SSParWeights, weights_.data());
+    }
+  }
+
+  // The array behind a parameter; made at the first call, with p elements if not said otherwise.
+  std::vector<T>& operator[](SSParameter parameter) { return array(parameter, p_); }
+  std::vector<T>& array(SSParameter parameter, int size, T value = 0) {
+    auto [found, made] = arrays_.try_emplace(parameter, size, value);
+    if (made) {
+      EXPECT_EQ(edit_task(task_, parameter, found->second.data()), SSOk);
+    }
+    return found->second;
+  }
+  std::vector<T>& matrix(SSParameter parameter, SSParameter storage, int form = SSFull) {
+    set_integers(storage, {form});
+    return array(parameter, form == SSFull ? p_ * p_ : p_ * (p_ + 1) / 2);
+  }
+  void set_integers(SSParameter parameter, std::vector<std::int32_t> values) {
+    auto& kept = integers_[parameter] = std::move(values);
+    EXPECT_EQ(__kadiSSEditTask(task_, parameter, kept.data()), SSOk);
+  }
+
+  int basic(std::uint64_t estimates, std::uint64_t method, const ThreaderTable& threader = serial) {
+    return test::basic(T())(task_, estimates, method, &threader);
+  }
+  SSTask* get() const { return task_; }
+
+ private:
+  int p_, n_ = 0, storage_;
+  std::vector<T> x_, weights_;
+  std::map<SSParameter, std::vector<T>> arrays_;
+  std::map<SSParameter, std::vector<std::int32_t>> integers_;
+  SSTask* task_ = nullptr;
+};
+
+}  // namespace test
