@@ -102,6 +102,19 @@ struct Reference {
   }
 };
 
+// The largest difference, relative to the larger of the wanted value and 1e-3 of the largest one.
+template <class T>
+double difference(const std::vector<T>& got, const std::vector<T>& wanted) {
+  double scale = 0, worst = 0;
+  for (T value : wanted) scale = std::max(scale, std::abs(double(value)));
+  for (std::size_t i = 0; i < wanted.size(); ++i) {
+    const double d = std::abs(double(got[i]) - double(wanted[i])) / std::max(std::abs(double(wanted[i])), 1e-3 * scale);
+    if (!(d <= worst)) worst = d;
+  }
+  return worst;
+}
+#define EXPECT_CLOSE(got, wanted, tolerance) EXPECT_LE(difference(got, wanted), tolerance)
+
 template <class T>
 class Basic : public testing::Test {};
 using Precisions = testing::Types<double, float>;
@@ -160,6 +173,122 @@ TYPED_TEST(Basic, OnePassFollowsItsFormulas) {
         }
       }
     }
+  }
+}
+
+// The same for the methods that sum powers. With a matrix they form averages block by block.
+TYPED_TEST(Basic, PowerSumsFollowTheirFormulas) {
+  using T = TypeParam;
+  const struct {
+    std::uint64_t method, estimates;
+    int low, high, central;  // the raw and central powers that the level sums
+  } levels[] = {
+      {SSMethodFast, SSEstMean, 1, 1, 0},
+      {SSMethodFast, SSEstMean | SSEstRawMoment2, 1, 2, 0},
+      {SSMethodFast, SSEstMean | SSEstRawMoment2 | SSEstRawMoment3, 1, 3, 0},
+      {SSMethodFast, SSEstMean | SSEstRawMoment2 | SSEstRawMoment3 | SSEstRawMoment4, 1, 4, 0},
+      {SSMethodUserMean, SSEstCentralSum2, 1, 0, 2},
+      {SSMethodUserMean, SSEstCentralSum2 | SSEstCentralSum3, 1, 0, 3},
+      {SSMethodUserMean, SSEstCentralSum2 | SSEstCentralSum3 | SSEstCentralSum4, 1, 0, 4},
+      {SSMethodUserMean, all_moments | all_sums, 2, 4, 4},
+  };
+  for (int p : {1, 2, 5, 9, 26}) {
+    for (int n : {1, 65, 9000}) {
+      const std::vector<T> x = normal<T>(n * p, 2);
+      for (const auto& level : levels) {
+        for (int variant = 0; variant < 8; ++variant) {
+          const bool weighted = variant & 2, matrix = variant & 4;
+          SCOPED_TRACE(testing::Message()
+                       << "p " << p << " n " << n << " estimates " << level.estimates << " variant " << variant);
+          const std::vector<T> weights = weighted ? some_weights<T>(n) : std::vector<T>();
+          Task<T> task(p, x, variant & 1 ? SSRows : SSColumns, weights);
+          for (int k = 0; k < 7; ++k) task[moments[k]], task[sums[k]];
+          if (matrix) task.matrix(SSParCrossProduct, SSParCrossProductStorage);
+          auto& accumulated = task.array(SSParAccWeights, 2);
+          const std::vector<T> given(p, T(1.75));
+          if (level.method == SSMethodUserMean) task[SSParMeans] = given;
+          ASSERT_EQ(task.basic(level.estimates | (matrix ? SSEstCrossProduct : 0), level.method), SSOk);
+
+          T w = 0, v = 0;
+          std::vector<T> raw[5], central[5];
+          for (int k = 0; k < 5; ++k) raw[k].assign(p, 0), central[k].assign(p, 0);
+          const auto scale = [&](T factor) {
+            for (int k = level.low; w > 0 && k <= level.high; ++k) {
+              for (T& sum : raw[k]) sum *= factor;
+            }
+          };
+          const int block = matrix ? std::max<int>(64, 262144 / (p * sizeof(T) * (weighted ? 2 : 1))) : n;
+          for (int first = 0; first < n; first += block) {
+            const int end = std::min(first + block, n);
+            int i = first;
+            scale(w);
+            while (weighted && i < end && weights[i] == 0) ++i;
+            for (; i < end; ++i) {
+              const T u = weighted ? weights[i] : 1;
+              for (int j = 0; j < p; ++j) {
+                const T y = x[i * p + j], d = y - given[j];
+                T q = u * y, c = u * d;
+                for (int k = 1; k <= 4; ++k, q *= y) raw[k][j] += q;
+                for (int k = 2; k <= 4; ++k) central[k][j] += c *= d;
+              }
+              w += u;
+              v += u * u;
+            }
+            scale(1 / w);
+          }
+          EXPECT_EQ(accumulated, (std::vector<T>{w, v}));
+          for (int k = level.low; k <= level.high; ++k) EXPECT_EQ(task[moments[k - 1]], raw[k]) << k;
+          for (int k = 2; k <= level.central; ++k) EXPECT_EQ(task[sums[k + 2]], central[k]) << k;
+          if (level.method == SSMethodUserMean) {
+            EXPECT_EQ(task[SSParMeans], given);
+          }
+        }
+      }
+    }
+  }
+}
+
+// Exact moments of a small set, and every derived estimate, by every method.
+TYPED_TEST(Basic, GivesEveryEstimate) {
+  using T = TypeParam;
+  const std::vector<T> x = {1, 10, 2, 10, 4, 40, 9, 20};  // means 4 and 20
+  const double c2[] = {38, 600}, c3[] = {90, 6000}, c4[] = {34 + 688, 180000};
+  for (std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodUserMean}) {
+    SCOPED_TRACE(method);
+    Task<T> task(2, x);
+    for (int k = 0; k < 7; ++k) task[moments[k]], task[sums[k]];
+    for (SSParameter result : {SSParKurtosis, SSParSkewness, SSParVariation}) task[result];
+    task.matrix(SSParCov, SSParCovStorage);
+    task.matrix(SSParCor, SSParCorStorage);
+    task.matrix(SSParCrossProduct, SSParCrossProductStorage);
+    task[SSParMeans] = {4, 20};
+    ASSERT_EQ(task.basic(~std::uint64_t(0), method), SSOk);
+    const double tolerance = 30 * std::numeric_limits<T>::epsilon();
+    const auto expect = [&](SSParameter result, double first, double second) {
+      SCOPED_TRACE(result);
+      EXPECT_CLOSE(task[result], (std::vector<T>{T(first), T(second)}), tolerance);
+    };
+    expect(SSParMeans, 4, 20);
+    expect(SSParSums, 16, 80);
+    expect(SSParRawMoment2, 102 / 4., 2200 / 4.);
+    expect(SSParRawSum2, 102, 2200);
+    expect(SSParRawMoment3, 802 / 4., 74000 / 4.);
+    expect(SSParRawSum3, 802, 74000);
+    expect(SSParRawMoment4, 6834 / 4., 2740000 / 4.);
+    expect(SSParRawSum4, 6834, 2740000);
+    expect(SSParCentralSum2, c2[0], c2[1]);
+    expect(SSParCentralSum3, c3[0], c3[1]);
+    expect(SSParCentralSum4, c4[0], c4[1]);
+    expect(SSParCentralMoment2, c2[0] / 3, c2[1] / 3);
+    expect(SSParCentralMoment3, c3[0] / 4, c3[1] / 4);
+    expect(SSParCentralMoment4, c4[0] / 4, c4[1] / 4);
+    expect(SSParKurtosis, c4[0] / 4 / std::pow(c2[0] / 3, 2) - 3, c4[1] / 4 / std::pow(c2[1] / 3, 2) - 3);
+    expect(SSParSkewness, c3[0] / 4 / std::pow(c2[0] / 3, 1.5), c3[1] / 4 / std::pow(c2[1] / 3, 1.5));
+    expect(SSParVariation, std::sqrt(c2[0] / 3) / 4, std::sqrt(c2[1] / 3) / 20);
+    const T product = 50, correlation = T(50 / std::sqrt(38. * 600));
+    EXPECT_CLOSE(task[SSParCrossProduct], (std::vector<T>{38, product, product, 600}), tolerance);
+    EXPECT_CLOSE(task[SSParCov], (std::vector<T>{T(38 / 3.), product / 3, product / 3, 200}), tolerance);
+    EXPECT_CLOSE(task[SSParCor], (std::vector<T>{T(38 / 3.), correlation, correlation, 200}), tolerance);
   }
 }
 
