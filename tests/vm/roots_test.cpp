@@ -75,3 +75,50 @@ TEST(InvCbrt, SpecialValues) {
   SPECIAL(dInvCbrt, {-smallest, -inf, ZEM_SINGULARITY});
   SPECIAL(sInvCbrt, {smallest_float, inf, ZEM_SINGULARITY});
 }
+
+TEST(Pow2o3, IsAccurate) {
+  ACCURACY(dPow2o3, cbrt(x * x), {1, 8}, {-1e-300, 1e-300}, {-largest, largest});
+  ACCURACY(sPow2o3, cbrt(x * x), {1, 8}, {-1e-37, 1e-37}, {-largest_float, largest_float});
+}
+TEST(Pow2o3, SpecialValues) {
+  SPECIAL(dPow2o3, {-0.0, 0}, {-inf, inf}, {-27, 9}, {1000, 100}, {0.001, 0.01}, {smallest, 0x1p-716},
+          {-1e-310, 2.1544346900318794e-207});
+  SPECIAL(sPow2o3, {-0.0, 0}, {-inf, inf}, {-8, 4}, {1000, 100}, {0x1p-126, 0x1p-84}, {-smallest_float * 4, 0x1p-98});
+  SAME_BITS(dPow2o3, {0xFFF0000000000005, 0xFFF8000000000005});
+  SAME_BITS(sPow2o3, {0xFF800005, 0xFFC00005});
+}
+// Calls with other increments compute by another method.
+TEST(Pow2o3, KeepsItsStridedBits) {
+  const double a[] = {5.221769981853581, 6.873775482177734};
+  const float a_float[] = {float(a[0]), float(a[1])};
+  double r[3];
+  float r_float[3];
+  _zemdPow2o3I(2, a, 1, r, 1);
+  EXPECT_EQ(r[0], 3.009852118847651);
+  _zemdPow2o3I(2, a, 1, r, 2);
+  EXPECT_EQ(r[0], 3.0098521188476504);
+  _zemsPow2o3I(2, a_float, 1, r_float, 1);
+  EXPECT_EQ(r_float[1], 3.615182638168335f);
+  _zemsPow2o3I(2, a_float, 1, r_float, 2);
+  EXPECT_EQ(r_float[2], 3.615182399749756f);
+  const float three_cubed = 27;
+  _zemsPow2o3_21(1, &three_cubed, r_float);
+  EXPECT_EQ(r_float[0], 0x1.1ffffep3f);
+}
+
+TEST(Pow3o2, IsAccurate) {
+  ACCURACY(dPow3o2, x * sqrt(x), {1, 4}, {1e-200, 1e-190}, {1e-10, 3e205});
+  ACCURACY(sPow3o2, x * sqrt(x), {1, 4}, {2e-25, 1e-20}, {1e-10, 4.8e25});
+}
+TEST(Pow3o2, SpecialValues) {
+  SPECIAL(dPow3o2, {0, 0}, {-0.0, 0}, {inf, inf}, {-1, qnan, ZEM_DOMAIN}, {-inf, qnan, ZEM_DOMAIN},
+          {0x1.965fea53d6e3dp682, inf}, {0x1.965fea53d6e3cp682, largest}, {0x1p-716, smallest},
+          {0x1.feffffffffffp-717, 0}, {0x1p-700, 0x1p-1050}, {smallest, 0});
+  SPECIAL(sPow3o2, {0, 0}, {-0.0, 0}, {inf, inf}, {-1, qnan, ZEM_DOMAIN}, {-inf, qnan, ZEM_DOMAIN}, {0x1.428a3p85, inf},
+          {0x1p-98, 0x1p-147}, {0x1.fffffep-102, 0}, {smallest_float, 0});
+  SAME_BITS(dPow3o2, {0xFFF0000000000005, 0xFFF8000000000005}, {0xBFF0000000000000, 0x7FF8000000000000});
+  SAME_BITS(sPow3o2, {0xFF800005, 0xFFC00005}, {0xBF800000, 0x7FC00000});
+  const FlushToZero mode;
+  SPECIAL(dPow3o2, {smallest, 0}, {-smallest, qnan, ZEM_DOMAIN}, {0x1p-700, 0});
+  SPECIAL(sPow3o2, {smallest_float, 0}, {-smallest_float, qnan, ZEM_DOMAIN}, {0x1p-98, 0});
+}

@@ -2,8 +2,7 @@
 #include <cmath>
 
 #include "vm/frame/kernel.hpp"
-#include "vm/kernels/roots/cells.hpp"
-#include "vm/kernels/roots/precise_cbrt.hpp"
+#include "vm/kernels/roots/cbrt.hpp"
 
 namespace qor::vm {
 namespace {
@@ -15,10 +14,7 @@ struct CbrtDouble {
   static constexpr int registers = 4;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto cell = find_cell<1, 3>(x, tables::double_cells_1_3);
-    const auto series = polynomial(cell.t, 1 / 3.0, -1 / 9.0, 5 / 81.0, -10 / 243.0, 22 / 729.0, -154 / 6561.0,
-                                   374 / 19683.0, -935 / 59049.0);
-    r = cell.power(series) | sign_of(x);
+    r = cube_root(x) | sign_of(x);
     return not_normal(x);
   }
   static void lane(double x, double& r) {

@@ -1,7 +1,4 @@
-// The cube root to about twice the precision of a double.
-//
-// With a seed r of eight bits, close to m^(-1/3), and t = 1 - m r^3: the root of m is m r^2 (1 - t)^(-2/3). All factors
-// are kept as two numbers whose products with each other are exact as far as they matter.
+// Cube roots of normal doubles, whose signs play no part.
 #pragma once
 #include "vm/kernels/roots/cells.hpp"
 #include "vm/kernels/shared/double_double.hpp"
@@ -9,12 +6,22 @@
 namespace qor::vm {
 
 template <int N>
+QOR_INLINE Vec<double, N> cube_root(Vec<double, N> x) {
+  const auto cell = find_cell<1, 3>(x, tables::double_cells_1_3);
+  return cell.power(polynomial(cell.t, 1 / 3.0, -1 / 9.0, 5 / 81.0, -10 / 243.0, 22 / 729.0, -154 / 6561.0,
+                               374 / 19683.0, -935 / 59049.0));
+}
+
+// The root to about twice the precision of a double.
+//
+// With a seed r of eight bits, close to m^(-1/3), and t = 1 - m r^3: the root of m is m r^2 (1 - t)^(-2/3). All factors
+// are kept as two numbers whose products with each other are exact as far as they matter.
+template <int N>
 struct PreciseCbrt {
   using V = Vec<double, N>;
   Reduced<3, double, N> reduced;
   V high, low;  // the root of 2^rest m
 
-  // Normal numbers; their signs play no part.
   QOR_INLINE explicit PreciseCbrt(V x) : reduced(x) {
     constexpr double c1 = 2 / 3.0, c1_low = c1 * 0x1p-54;
     const V m = reduced.m, r = gather(tables::precise_cbrt, reduced.row, 2);

@@ -1,0 +1,127 @@
+// x^(3/2): x times a square root made from the processor's estimate of 1/sqrt(x); for the high accuracy of double, by
+// cells.
+#include <cmath>
+#include <limits>
+
+#include "vm/frame/kernel.hpp"
+#include "vm/kernels/roots/cells.hpp"
+#include "vm/kernels/roots/estimate.hpp"
+
+namespace qor::vm {
+namespace {
+
+template <class T>
+struct Pow3o2 {
+  using In = T;
+  using Out = T;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsPow3o2" : "vdPow3o2";
+  static constexpr int registers = 2;
+
+  // From here on the power is infinite, below here it is zero, and below here x is made larger first.
+  static constexpr T infinite = sizeof(T) == 4 ? T(0x1.428a3p85) : T(0x1.965fea53d6e3dp682);
+  static constexpr T vanishing = sizeof(T) == 4 ? T(0x1p-101) : T(0x1.ffp-717);
+  static constexpr T small = sizeof(T) == 4 ? T(0x1p-83) : T(0x1p-680);
+
+  static int lane(T x, T& r) {
+    // A negative number is one even where it counts as zero.
+    const auto bits = std::bit_cast<IntegerOf<T>>(x);
+    if (std::isnan(x)) {
+      r = x + x;
+    } else if (bits < 0 && bits != std::numeric_limits<IntegerOf<T>>::min()) {
+      r = std::numeric_limits<T>::quiet_NaN();
+      return ZEM_DOMAIN;
+    } else if (x < vanishing || x >= infinite) {
+      r = x * x;
+    } else if (x < small) {
+      r = by_cells(x * T(0x1p60)) * T(0x1p-90);
+    } else {
+      r = by_cells(x);
+    }
+    return ZEM_OK;
+  }
+
+ private:
+  static T by_cells(T x) {
+    const auto power = [&](const auto& cell, auto series) {
+      const auto [high, low] = gather_pairs(cell.table, cell.reduced.row, power_high);
+      return cell.reduced.template scale<3>(((series * cell.t) * high + low) + high).v[0][0];
+    };
+    if constexpr (sizeof(T) == 4) {
+      const auto cell = find_cell<3, 2>(Vec<float>(x), tables::float_cells_3_2);
+      return power(cell, polynomial(cell.t, 1.5f, 0.375f, -0.0625f, 0x1.8006ccp-6f, -0x1.8008cap0f));
+    } else {
+      const auto cell = find_cell<3, 2>(Vec<double>(x), tables::double_cells_3_2);
+      return power(cell,
+                   polynomial(cell.t, 1.5, 0.375, -0x1.000000000024ep-4, 0x1.80000000016f2p-6, -0x1.7fffffa12d892p-7,
+                              0x1.bffffed69dbfdp-8, -0x1.20126fdb2336dp-8, 0x1.8c275dde58ddep-9));
+    }
+  }
+};
+
+struct HighDouble : Pow3o2<double> {
+  static constexpr float ulp = 0.56f;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto cell = find_cell<3, 2>(x, tables::double_cells_3_2);
+    r = cell.power(polynomial(cell.t, 1.5, 0x1.80000000000c6p-2, -0x1.00000000004d4p-4, 0x1.7fffffc21e7d7p-6,
+                              -0x1.7fffff677ffeap-7, 0x1.c018c0c6839e2p-8, -0x1.20173e4f13a7fp-8));
+    return outside(x, 0x1p-646, 0x1p682);
+  }
+};
+
+// The root s = x y from the estimate y, by the series of (1 - 2 e)^(-1/2) in e = 1/2 - s y / 2.
+template <bool refined>
+struct FromEstimate : Pow3o2<double> {
+  static constexpr float ulp = refined ? 2.6f : 1.1e6f;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto y = inverse_root_estimate(x), s = x * y, half_y = 0.5 * y;
+    const auto e = 0.5 - half_y * s, series = (1.5 * e + 1.0) * e;
+    auto root = series * s + s;
+    if constexpr (refined) root = (0.5 - (series * half_y + half_y) * root) * root + root;
+    r = root * x;
+    return outside(x, 0x1p-646, 0x1.00001p681);
+  }
+};
+
+struct FloatRange : Pow3o2<float> {
+  QOR_INLINE static auto beyond(auto x) { return outside(x, 0x1p-68f, 0x1.000002p84f); }
+};
+struct FastFloat : FloatRange {
+  static constexpr float ulp = 6144;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    r = (inverse_root_estimate(x) * x) * x;
+    return beyond(x);
+  }
+};
+struct LowFloat : FloatRange {
+  static constexpr float ulp = 5.2f;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto y = inverse_root_estimate(x), s = x * y, e = 0.5f - (y * 0.5f) * s;
+    r = (e * s + s) * x;
+    return beyond(x);
+  }
+};
+struct HighFloat : FloatRange {
+  static constexpr float ulp = 0.56f;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    // The root s and h = 1 / (2 s), after a step of Newton's method.
+    const auto y = inverse_root_estimate(x), s0 = x * y, h0 = y * 0.5f, e = 0.5f - s0 * h0;
+    const auto s = s0 * e + s0, h = h0 * e + h0;
+    // x (s + h (x - s^2)), with x and s as two numbers of twelve bits each.
+    const auto high_part = [](auto v) { return as<float>(as<std::uint32_t>(v) & 0xFFFFF000); };
+    const auto x_high = high_part(x), x_low = x - x_high, s_high = high_part(s), s_low = s - s_high;
+    const auto defect = ((x - s_high * s_high) - s_low * s_high) - s * s_low;
+    r = x_high * s_high + (s_low * x_high + (x_low * s + (h * x) * defect));
+    return beyond(x);
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(dPow3o2, la, FromEstimate<true>)
+QOR_UNARY(dPow3o2, ha, HighDouble)
+QOR_UNARY(dPow3o2, ep, FromEstimate<false>)
+QOR_UNARY(sPow3o2, la, LowFloat)
+QOR_UNARY(sPow3o2, ha, HighFloat)
+QOR_UNARY(sPow3o2, ep, FastFloat)
