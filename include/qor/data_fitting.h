@@ -202,7 +202,8 @@ enum DfInterpRequest {
 
 /* How results are nested, the outermost first. */
 enum DfResultHint {
-  DfResultsByFunction = 0x10,     /* function, site, derivative order; also 0 and 0x80 */
+  DfResultsByFunction = 0x10,     /* function, site, derivative order; also 0 */
+  DfResultsSeparate = 0x80,       /* the same */
   DfResultsByOrder = 0x20,        /* function, derivative order, site */
   DfResultsBySite = 0x100,        /* site, function, derivative order */
   DfResultsBySiteAndOrder = 0x200 /* site, derivative order, function */
@@ -231,6 +232,31 @@ int32_t qor_df_kernel_sDFInterpolate1D(DfTask* task, int64_t request, int64_t me
                                        void* left_params, sDfInterpCallBack right_cb, void* right_params,
                                        sDfInterpCallBack inside_cb, void* inside_params, sDfSearchCallback search_cb,
                                        void* search_params, const ThreaderTable* threading);
+
+/* Integrates all functions between two limits in the caller's place: left of the partition, inside it or right of it.
+   The limits ascend; n is 1. A negative status ends the call. */
+typedef int32_t (*dDfIntegCallBack)(const int64_t* n, const int64_t* left_cell, const double* left,
+                                    const int64_t* right_cell, const double* right, double* r, void* params,
+                                    void* reserved);
+typedef int32_t (*sDfIntegCallBack)(const int64_t* n, const int64_t* left_cell, const float* left,
+                                    const int64_t* right_cell, const float* right, float* r, void* params,
+                                    void* reserved);
+
+/* Integrals between n pairs of limits, ordered or not. Result hints: DfResultsByFunction (function, pair) and
+   DfResultsByOrder (pair, function; also 0). Site and data hints tell of each side's limits as for interpolation; when
+   both data hints name a peak, the stretch between the peaks is integrated once for all pairs. Method is not read. */
+int32_t qor_df_kernel_dDFIntegrate1D(DfTask* task, int64_t method, int64_t nlim, const double* left, int64_t left_hint,
+                                     const double* right, int64_t right_hint, const double* left_data_hint,
+                                     const double* right_data_hint, double* r, int64_t result_hint,
+                                     dDfIntegCallBack left_cb, void* left_params, dDfIntegCallBack right_cb,
+                                     void* right_params, dDfIntegCallBack inside_cb, void* inside_params,
+                                     dDfSearchCallback search_cb, void* search_params, const ThreaderTable* threading);
+int32_t qor_df_kernel_sDFIntegrate1D(DfTask* task, int64_t method, int64_t nlim, const float* left, int64_t left_hint,
+                                     const float* right, int64_t right_hint, const float* left_data_hint,
+                                     const float* right_data_hint, float* r, int64_t result_hint,
+                                     sDfIntegCallBack left_cb, void* left_params, sDfIntegCallBack right_cb,
+                                     void* right_params, sDfIntegCallBack inside_cb, void* inside_params,
+                                     sDfSearchCallback search_cb, void* search_params, const ThreaderTable* threading);
 
 #pragma GCC visibility pop
 #ifdef __cplusplus

@@ -3,8 +3,12 @@
 #include <gtest/gtest.h>
 #include <qor/data_fitting.h>
 
+#include <algorithm>
 #include <cstdint>
+#include <random>
 #include <vector>
+
+#include "df/task/task.hpp"
 
 namespace test {
 
@@ -50,6 +54,82 @@ class Task {
  private:
   std::vector<T> x_, y_;
   DfTask* task_ = nullptr;
+};
+
+// A spline of some order and type with random coefficients, and what it is at a site by definition.
+template <class T>
+struct Spline {
+  int order, type;
+  std::vector<T> x, c, y, ic;
+  Task<T> task;
+
+  static std::vector<T> numbers(std::size_t n, std::mt19937& random) {
+    std::vector<T> v(n);
+    for (T& a : v) a = T(int(random() % 2001) - 1000) / 256;
+    return v;
+  }
+  Spline(int order, int type, int nx, bool uniform, int ny, bool wide, std::mt19937& random)
+      : order(order),
+        type(type),
+        task(ends(nx, uniform, random), nx, uniform ? 4 : 0, numbers(ny * nx, random), ny, 0, wide) {
+    for (int i = 0; i < nx; ++i) x.push_back(uniform ? T(i) / 2 : task.x()[i]);
+    y = task.y();
+    c = numbers(std::size_t(ny) * nx * std::max(order, 1), random);
+    if (order == 3 && type == 1) {
+      for (int k = 1; k < nx; ++k) ic.push_back(x[k - 1] + (x[k] - x[k - 1]) / 4);
+      ic.insert(ic.begin(), x.front());
+      ic.push_back(x.back());
+    }
+    EXPECT_EQ(test::edit_spline(task, order, type, 0, (T*)nullptr, ic.empty() ? 0 : 8, ic.empty() ? nullptr : ic.data(),
+                                c.data(), 0),
+              DfOk);
+  }
+  static std::vector<T> ends(int nx, bool uniform, std::mt19937& random) {
+    if (uniform) return {0, T(nx - 1) / 2};
+    std::vector<T> x(nx);
+    T at = 0;
+    for (T& point : x) point = at += T(random() % 8 + 1) / 8;
+    return x;
+  }
+  double at(double s, int function, int derivative) const {
+    const int nx = int(x.size());
+    const int above = int(std::upper_bound(x.begin(), x.end(), s) - x.begin());
+    const int interval = std::clamp(above - 1, 0, nx - 2);
+    if (order == 0) {
+      if (derivative > 0) return 0;
+      int k = type == DfTypeStepLeft ? int(std::lower_bound(x.begin(), x.end(), s) - x.begin()) : above - 1;
+      return y[function * nx + std::clamp(k, 0, nx - 1)];
+    }
+    const int piece = ic.empty() ? interval : interval + (s >= ic[interval + 1]);
+    const T* row = &c[(std::size_t(function) * (type == 1 ? nx : nx - 1) + piece) * order];
+    double sum = 0;
+    for (int k = order - 1; k >= derivative; --k) {
+      double factor = 1;
+      for (int m = 0; m < derivative; ++m) factor *= k - m;
+      sum = sum * (s - x[piece]) + factor * row[k];
+    }
+    return sum;
+  }
+  // By Gauss's rule with 8 places on each stretch that is one polynomial.
+  double integral(double from, double to, int function) const {
+    if (from > to) return -integral(to, from, function);
+    constexpr double place[] = {0.1834346424956498, 0.525532409916329, 0.7966664774136267, 0.9602898564975363};
+    constexpr double weight[] = {0.362683783378362, 0.3137066458778873, 0.2223810344533745, 0.1012285362903763};
+    std::vector<double> ends = {from, to};
+    for (const T joint : ic.empty() ? x : ic) {
+      if (joint > from && joint < to) ends.push_back(joint);
+    }
+    std::sort(ends.begin(), ends.end());
+    double sum = 0;
+    for (std::size_t k = 1; k < ends.size(); ++k) {
+      const double middle = (ends[k - 1] + ends[k]) / 2, half = (ends[k] - ends[k - 1]) / 2;
+      for (int m = 0; m < 4; ++m) {
+        sum +=
+            half * weight[m] * (at(middle - half * place[m], function, 0) + at(middle + half * place[m], function, 0));
+      }
+    }
+    return sum;
+  }
 };
 
 }  // namespace test

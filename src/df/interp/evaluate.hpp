@@ -1,7 +1,6 @@
 // Values and derivatives of one function of a spline at a few sites whose cells are known.
 #pragma once
 #include <cmath>
-#include <optional>
 
 #include "df/task/spline.hpp"
 
@@ -34,45 +33,26 @@ template <class T>
 class Evaluator {
  public:
   Evaluator(const DfTask& task, Kind kind)
-      : task_(task), kind_(kind), terms_(has_coefficients(kind) ? task.order : 1), points_(task) {
-    if (kind == Kind::Knots) knots_.emplace(task, points_);
-  }
+      : task_(task), kind_(kind), terms_(has_coefficients(kind) ? task.order : 1), pieces_(task, kind) {}
 
-  const Points<T>& points() const { return points_; }
+  const Points<T>& points() const { return pieces_.points(); }
 
   // Finds the places of n sites from their cells, 0 to nx. Only a look-up can fail: at a site that is no point.
   DfStatus place(const T* site, const std::int64_t* cell, int n, Places<T>& places) const {
-    const std::int64_t nx = points_.nx;
     for (int i = 0; i < n; ++i) {
-      const T s = site[i];
-      const std::int64_t interval = std::clamp<std::int64_t>(cell[i] - 1, 0, nx - 2);
       std::int64_t& index = places.index[i];
-      switch (kind_) {
-        case Kind::Knots:
-          index = interval + (s >= (*knots_)[interval + 1]);
-          break;
-        case Kind::StepLeft:
-          index = cell[i] == 0 ? 0 : cell[i] == nx ? nx - 1 : interval + (s != points_[interval]);
-          break;
-        case Kind::StepRight:
-          index = cell[i] == nx || s == points_.last() ? nx - 1 : interval;
-          break;
-        case Kind::LookUp:
-          index = match(s, cell[i]);
-          if (index < 0) return DfNoSuchPoint;
-          break;
-        default:
-          index = interval;
-      }
-      places.distance[i] = s - points_[index];
+      index = kind_ == Kind::LookUp ? match(site[i], cell[i]) : pieces_.find(site[i], cell[i]);
+      if (index < 0) return DfNoSuchPoint;
+      if (kind_ == Kind::StepRight && site[i] == points().last()) index = points().nx - 1;
+      places.distance[i] = site[i] - points()[index];
     }
     return DfOk;
   }
 
   // Right of a uniform partition, pieces that are continued for a callback's neighbour count from the stored end.
   void continue_last_piece(const T* site, int n, Places<T>& places) const {
-    if (!points_.uniform) return;
-    const T origin = kind_ == Kind::Knots ? points_.last() : points_.last() - points_.step;
+    if (!points().uniform) return;
+    const T origin = kind_ == Kind::Knots ? points().last() : points().last() - points().step;
     for (int i = 0; i < n; ++i) places.distance[i] = site[i] - origin;
   }
 
@@ -108,12 +88,12 @@ class Evaluator {
   // counts if it is close enough.
   std::int64_t match(T s, std::int64_t cell) const {
     constexpr T tolerance = std::is_same_v<T, double> ? 0x1p-40 : 0x1p-12;
-    const std::int64_t nx = points_.nx;
+    const std::int64_t nx = points().nx;
     if (cell == 0) return -1;
-    if (s == points_.last()) return nx - 1;
+    if (s == points().last()) return nx - 1;
     const std::int64_t left = cell - 1, right = std::min(cell, nx - 1);
-    if (!points_.uniform) return s == points_[left] ? left : s == points_[right] ? right : -1;
-    const T to_left = std::abs(s - points_[left]), to_right = std::abs(s - points_[right]);
+    if (!points().uniform) return s == points()[left] ? left : s == points()[right] ? right : -1;
+    const T to_left = std::abs(s - points()[left]), to_right = std::abs(s - points()[right]);
     if (to_right < to_left && to_right < tolerance) return right;
     return to_left <= tolerance ? left : -1;
   }
@@ -121,8 +101,7 @@ class Evaluator {
   const DfTask& task_;
   Kind kind_;
   std::int64_t terms_;
-  Points<T> points_;
-  std::optional<Knots<T>> knots_;
+  Pieces<T> pieces_;
 };
 
 }  // namespace qor::df

@@ -1,10 +1,8 @@
 // Interpolation: blocks of sites are searched, evaluated and laid out.
-#include <atomic>
-
 #include "df/interp/evaluate.hpp"
 #include "df/search/search.hpp"
+#include "df/task/blocks.hpp"
 #include "platform/buffer.hpp"
-#include "platform/parallel.hpp"
 
 namespace qor::df {
 namespace {
@@ -44,10 +42,7 @@ class Interpolation {
     for (std::int64_t k = 0; k < q_.ndorder; ++k) orders_ += integer(q_.dorder, k) != 0;
     value_only_ = orders_ == 0;
     orders_ = std::max<std::int64_t>(orders_, 1);
-    const Points<T>& points = evaluator_.points();
-    if (needs_scale(search_.method)) {
-      search_.scalar = points.uniform ? 1 / points.step : T(points.nx - 1) / (points.last() - points.first());
-    }
+    if (needs_scale(search_.method)) search_.scalar = search_scale(evaluator_.points());
     if (grid()) step_ = q_.count > 1 ? (q_.site[1] - q_.site[0]) / T(q_.count - 1) : 0;
   }
 
@@ -83,7 +78,6 @@ class Interpolation {
 
   int block(std::int64_t first, int count, T* staging, std::int64_t& cursor) const;
   int blocks(std::int64_t first, std::int64_t end, T* staging) const;
-  int find(const T* site, int count, std::int64_t* cell, std::int64_t& cursor) const;
   void split(const T* site, int count, std::int64_t first, Group (&groups)[3]) const;
   int evaluate(const T* site, const std::int64_t* cell, int count, const int* position, Side side, Target target) const;
   int call(const Group& group, Side side, const Places<T>& places, Target target) const;
@@ -101,16 +95,6 @@ class Interpolation {
   bool value_only_;
   T step_ = 0;  // between sites that are given by their ends
 };
-
-template <class T>
-int Interpolation<T>::find(const T* site, int count, std::int64_t* cell, std::int64_t& cursor) const {
-  if (!by_callback(search_.method)) return find_cells(search_, site, count, cell, cursor), DfOk;
-  std::uint32_t site_done[block_sites] = {};
-  std::fill_n(cell, count, 0);
-  const int status = find_cells_by_callback(search_, site, count, cell, site_done);
-  for (int i = 0; i < count; ++i) cell[i] = std::clamp<std::int64_t>(cell[i], 0, task_.nx);
-  return status;
-}
 
 // By place; sites that are said to be sorted are cut into three runs instead.
 template <class T>
@@ -231,7 +215,7 @@ int Interpolation<T>::block(std::int64_t first, int count, T* staging, std::int6
     if (cells_given()) {
       for (int i = 0; i < count; ++i) cell[i] = std::clamp<std::int64_t>(integer(q_.cell, first + i), 0, task_.nx);
     } else {
-      if (const int found = find(site, count, cell, cursor); found < 0) return found;
+      if (const int found = find_block(search_, site, count, cell, cursor); found < 0) return found;
       if (cells_wanted()) store_cells(cell, count, nullptr, first);
     }
     if (q_.r) status = evaluate(site, cell, count, nullptr, Inside, target);
@@ -242,7 +226,7 @@ int Interpolation<T>::block(std::int64_t first, int count, T* staging, std::int6
       Group& group = groups[side];
       if (group.count == 0) continue;
       if (side == Inside && !cells_given()) {
-        if (const int found = find(group.site, group.count, group.cell, cursor); found < 0) return found;
+        if (const int found = find_block(search_, group.site, group.count, group.cell, cursor); found < 0) return found;
       }
       if (cells_wanted()) store_cells(group.cell, group.count, group.position, first);
       if (!q_.r) continue;
@@ -288,22 +272,10 @@ int Interpolation<T>::run(const ThreaderTable* threading) {
   T* staging = heap ? heap.get() : frame;
   if (limit < 2 || q_.count <= 512) return blocks(0, q_.count, staging);
 
-  // Items of five blocks, then of one; the last sites are done here.
-  std::atomic<int> status = DfOk;
-  std::int64_t first = 0, threads = limit;
-  for (const std::int64_t sites : {5 * block_sites, block_sites}) {
-    const std::int64_t items = (q_.count - first) / sites;
-    if (sites == block_sites && q_.count - first <= block_sites) break;
-    threads = std::min(threads, items);
-    parallel_for(*threading, items, threads, [&](std::int64_t item, std::int64_t thread) {
-      const std::int64_t begin = first + item * sites;
-      const int result = blocks(begin, begin + sites, staging + (direct() ? 0 : thread * slice()));
-      if (result < 0) status.store(result, std::memory_order_relaxed);
-    });
-    if (status < 0) return status;
-    first += items * sites;
-  }
-  return first < q_.count ? blocks(first, q_.count, staging) : DfOk;
+  return run_in_blocks(*threading, q_.count, limit, block_sites, 5, 1,
+                       [&](std::int64_t first, std::int64_t end, std::int64_t thread) {
+                         return blocks(first, end, staging + (direct() ? 0 : thread * slice()));
+                       });
 }
 
 // One site of one function, the shortest way. An order counts here only when its entry is 1, and a callback writes to
@@ -354,7 +326,7 @@ int interpolate(const DfTask* task, Request<T> q, const ThreaderTable* threading
   const bool one_site = q.count == 1 && !(q.request & DfRequestCells) && !(q.site_hint & DfSitesUniform) &&
                         kind <= Kind::Cubic && q.ndorder <= 4 && task->ny <= 1 && !q.search_callback;
   if (!one_site) {
-    if (q.result_hint == 0 || q.result_hint == DfStorageSeparate) q.result_hint = DfResultsByFunction;
+    if (q.result_hint == 0 || q.result_hint == DfResultsSeparate) q.result_hint = DfResultsByFunction;
     if (q.result_hint != DfResultsByFunction && q.result_hint != DfResultsByOrder && q.result_hint != DfResultsBySite &&
         q.result_hint != DfResultsBySiteAndOrder) {
       return DfBadResultLayout;

@@ -5,7 +5,7 @@
 namespace qor::df {
 namespace {
 
-constexpr std::int64_t block = 128;
+constexpr std::int64_t block = max_block;
 
 // The caller's sites, or a grid given by its ends that is written out block by block.
 template <class T>
@@ -66,9 +66,8 @@ int find_by_callback(const Search<T>& search, const Sites<T>& sites, std::int64_
   // The last call takes what is left, even if that is nothing; its status is the answer.
   for (std::int64_t first = 0;; first += block) {
     const std::int64_t n = std::min(count - first, block);
-    std::uint32_t site_done[block] = {};
-    std::fill_n(found, n, 0);
-    const int status = find_cells_by_callback(search, sites.get(first, n, buffer), n, found, site_done);
+    std::int64_t cursor = 0;
+    const int status = find_block(search, sites.get(first, n, buffer), int(n), found, cursor);
     if (status < 0) return status;
     std::copy_n(found, n, cell + first);
     if (n < block) return status;

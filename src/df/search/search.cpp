@@ -166,11 +166,23 @@ int find_cells_by_callback(const Search<T>& search, const T* site, std::int64_t 
   return status;
 }
 
+template <class T>
+int find_block(const Search<T>& search, const T* site, int count, std::int64_t* cell, std::int64_t& cursor) {
+  if (!by_callback(search.method)) {
+    find_cells(search, site, count, cell, cursor);
+    return DfOk;
+  }
+  std::uint32_t site_done[max_block] = {};
+  std::fill_n(cell, count, 0);
+  return find_cells_by_callback(search, site, count, cell, site_done);
+}
+
 #define QOR_PRECISION(T)                                                                                        \
   template DfStatus choose_search(const DfTask&, std::int64_t, const T*, SearchCallback<T>, void*, Search<T>&); \
   template void find_cells(const Search<T>&, const T*, std::int64_t, std::int32_t*, std::int64_t&);             \
   template void find_cells(const Search<T>&, const T*, std::int64_t, std::int64_t*, std::int64_t&);             \
-  template int find_cells_by_callback(const Search<T>&, const T*, std::int64_t, std::int64_t*, std::uint32_t*);
+  template int find_cells_by_callback(const Search<T>&, const T*, std::int64_t, std::int64_t*, std::uint32_t*); \
+  template int find_block(const Search<T>&, const T*, int, std::int64_t*, std::int64_t&);
 QOR_PRECISION(double)
 QOR_PRECISION(float)
 

@@ -1,7 +1,7 @@
 // The seven ways to find the cells of many sites. They differ in where each site's search begins.
 #pragma once
 #include "df/search/bins.hpp"
-#include "df/task/task.hpp"
+#include "df/task/spline.hpp"
 
 namespace qor::df {
 
@@ -37,11 +37,22 @@ inline bool needs_scale(Method method) {
 template <class T, class Cell>
 void find_cells(const Search<T>& search, const T* site, std::int64_t count, Cell* cell, std::int64_t& cursor);
 
+// The scale with which interpolation and integration search a uniform or nearly uniform partition.
+template <class T>
+T search_scale(const Points<T>& points) {
+  return points.uniform ? 1 / points.step : T(points.nx - 1) / (points.last() - points.first());
+}
+
 // The same through the caller's callback, with a word for each site in which it marks its final cells. Returns its
 // status; 0 when it declared all cells final.
 template <class T>
 int find_cells_by_callback(const Search<T>& search, const T* site, std::int64_t count, std::int64_t* cell,
                            std::uint32_t* site_done);
+
+// By either way, for at most max_block sites. Only a callback can fail; its cells may be any.
+constexpr int max_block = 128;
+template <class T>
+int find_block(const Search<T>& search, const T* site, int count, std::int64_t* cell, std::int64_t& cursor);
 
 inline bool by_callback(Method method) { return method == Method::UserDef || method == Method::UniUserDef; }
 

@@ -1,5 +1,7 @@
 // The spline of a task as interpolation and integration read it: its kind, and where its pieces begin and meet.
 #pragma once
+#include <optional>
+
 #include "df/task/task.hpp"
 
 namespace qor::df {
@@ -90,6 +92,37 @@ class Knots {
   const T* ic_;
   Layout layout_ = Layout::Vector;
   T step_ = 0;
+};
+
+// Finds the piece on which a site lies; for step functions the point whose value holds there. Sites outside the
+// partition lie on the first or the last piece. Any cell gives a piece that exists.
+template <class T>
+class Pieces {
+ public:
+  Pieces(const DfTask& task, Kind kind) : kind_(kind), points_(task) {
+    if (kind == Kind::Knots) knots_.emplace(task, points_);
+  }
+  const Points<T>& points() const { return points_; }
+  const Knots<T>& knots() const { return *knots_; }
+
+  std::int64_t find(T site, std::int64_t cell) const {
+    const std::int64_t nx = points_.nx, interval = std::clamp<std::int64_t>(cell - 1, 0, nx - 2);
+    switch (kind_) {
+      case Kind::Knots:
+        return interval + (site >= (*knots_)[interval + 1]);
+      case Kind::StepLeft:
+        return cell <= 0 ? 0 : cell >= nx ? nx - 1 : interval + (site != points_[interval]);
+      case Kind::StepRight:
+        return cell >= nx ? nx - 1 : interval;
+      default:
+        return interval;
+    }
+  }
+
+ private:
+  Kind kind_;
+  Points<T> points_;
+  std::optional<Knots<T>> knots_;
 };
 
 }  // namespace qor::df

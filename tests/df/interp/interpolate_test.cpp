@@ -3,12 +3,12 @@
 #include <cmath>
 #include <random>
 
-#include "df/task/spline.hpp"
 #include "support/data_fitting.hpp"
 #include "support/threader.hpp"
 
 namespace {
 
+using test::Spline;
 using test::Task;
 
 template <class T>
@@ -59,68 +59,11 @@ struct Call {
   }
 };
 
-// A spline of some order and type with random coefficients, and what it is at a site by definition.
-template <class T>
-struct Spline {
-  int order, type;
-  std::vector<T> x, c, y, ic;
-  Task<T> task;
-
-  static std::vector<T> numbers(std::size_t n, std::mt19937& random) {
-    std::vector<T> v(n);
-    for (T& a : v) a = T(int(random() % 2001) - 1000) / 256;
-    return v;
-  }
-  Spline(int order, int type, int nx, bool uniform, int ny, bool wide, std::mt19937& random)
-      : order(order),
-        type(type),
-        task(ends(nx, uniform, random), nx, uniform ? 4 : 0, numbers(ny * nx, random), ny, 0, wide) {
-    for (int i = 0; i < nx; ++i) x.push_back(uniform ? T(i) / 2 : task.x()[i]);
-    y = task.y();
-    c = numbers(std::size_t(ny) * nx * std::max(order, 1), random);
-    if (order == 3 && type == 1) {
-      for (int k = 1; k < nx; ++k) ic.push_back(x[k - 1] + (x[k] - x[k - 1]) / 4);
-      ic.insert(ic.begin(), x.front());
-      ic.push_back(x.back());
-    }
-    EXPECT_EQ(test::edit_spline(task, order, type, 0, (T*)nullptr, ic.empty() ? 0 : 8, ic.empty() ? nullptr : ic.data(),
-                                c.data(), 0),
-              DfOk);
-  }
-  static std::vector<T> ends(int nx, bool uniform, std::mt19937& random) {
-    if (uniform) return {0, T(nx - 1) / 2};
-    std::vector<T> x(nx);
-    T at = 0;
-    for (T& point : x) point = at += T(random() % 8 + 1) / 8;
-    return x;
-  }
-  double at(T s, int function, int derivative) const {
-    const int nx = int(x.size());
-    const int above = int(std::upper_bound(x.begin(), x.end(), s) - x.begin());
-    const int interval = std::clamp(above - 1, 0, nx - 2);
-    if (order == 0) {
-      if (derivative > 0) return 0;
-      int k = type == DfTypeStepLeft ? int(std::lower_bound(x.begin(), x.end(), s) - x.begin()) : above - 1;
-      return y[function * nx + std::clamp(k, 0, nx - 1)];
-    }
-    const int piece = ic.empty() ? interval : interval + (s >= ic[interval + 1]);
-    const T* row = &c[(std::size_t(function) * (type == 1 ? nx : nx - 1) + piece) * order];
-    double sum = 0;
-    for (int k = order - 1; k >= derivative; --k) {
-      double factor = 1;
-      for (int m = 0; m < derivative; ++m) factor *= k - m;
-      sum = sum * (double(s) - x[piece]) + factor * row[k];
-    }
-    return sum;
-  }
-};
-
 template <class T>
 class Interpolation : public testing::Test {};
 using Precisions = testing::Types<double, float>;
 TYPED_TEST_SUITE(Interpolation, Precisions);
 
-// An interpolation callback that computes nothing by itself: it continues the spline by what the piece index says.
 TYPED_TEST(Interpolation, AgreesWithTheDefinition) {
   using T = TypeParam;
   std::mt19937 random(5);

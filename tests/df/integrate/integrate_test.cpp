@@ -1,0 +1,240 @@
+// Integrals against Gauss's rule, and against values worked out by hand where the last bits are promised.
+#include <cmath>
+#include <random>
+
+#include "support/data_fitting.hpp"
+#include "support/threader.hpp"
+
+namespace {
+
+using test::Spline;
+using test::Task;
+
+template <class T>
+using Callback = int32_t (*)(const int64_t*, const int64_t*, const T*, const int64_t*, const T*, T*, void*, void*);
+
+template <class T>
+struct Call {
+  std::vector<T> left, right;
+  int64_t left_hint = 0, right_hint = 0;
+  const T *left_data = nullptr, *right_data = nullptr;
+  int64_t layout = DfResultsByFunction;
+  Callback<T> left_cb = nullptr, right_cb = nullptr, inside_cb = nullptr;
+  void* parameters = nullptr;
+  const ThreaderTable* threading = &test::serial;
+  int64_t count = -1;  // of pairs, where limits are given by their ends
+  std::vector<T> r = {};
+
+  int run(DfTask* task) {
+    const int64_t n = count < 0 ? int64_t(left.size()) : count;
+    r.assign(std::max<int64_t>(task->ny, 1) * n + 1, T(-77));
+    const auto integrate = [&] {
+      if constexpr (sizeof(T) == 8) {
+        return qor_df_kernel_dDFIntegrate1D;
+      } else {
+        return qor_df_kernel_sDFIntegrate1D;
+      }
+    }();
+    const int status =
+        integrate(task, 0, n, left.data(), left_hint, right.data(), right_hint, left_data, right_data, r.data(), layout,
+                  left_cb, parameters, right_cb, parameters, inside_cb, parameters, nullptr, nullptr, threading);
+    EXPECT_EQ(r.back(), T(-77));
+    r.pop_back();
+    return status;
+  }
+};
+
+// Integrates the spline whose address it gets.
+template <class T>
+int32_t by_definition(const int64_t* n, const int64_t*, const T* from, const int64_t*, const T* to, T* r,
+                      void* parameters, void* reserved) {
+  EXPECT_EQ(*n, 1);
+  EXPECT_EQ(reserved, nullptr);
+  EXPECT_LE(*from, *to);
+  const auto& spline = *static_cast<const Spline<T>*>(parameters);
+  for (int j = 0; j < spline.task->ny; ++j) r[j] = T(spline.integral(*from, *to, j));
+  return 0;
+}
+
+template <class T>
+class Integration : public testing::Test {};
+using Precisions = testing::Types<double, float>;
+TYPED_TEST_SUITE(Integration, Precisions);
+
+TYPED_TEST(Integration, AgreesWithGauss) {
+  using T = TypeParam;
+  std::mt19937 random(3);
+  const std::pair<int, int> kinds[] = {{2, 0}, {3, 0}, {3, 1}, {4, 0}, {5, 1}, {9, 0}, {0, 7}, {0, 8}};
+  for (const auto& [order, type] : kinds) {
+    for (const int nx : {2, 3, 12, 60}) {
+      for (const bool uniform : {false, true}) {
+        const int ny = 1 + int(random() % 3);
+        const Spline<T> spline(order, type, nx, uniform, ny, random() % 2, random);
+        const double first = spline.x.front(), last = spline.x.back();
+        for (const int count : {1, 128, 700}) {
+          Call<T> call;
+          for (int i = 0; i < 2 * count; ++i) {
+            const T place = random() % 4 ? T(first + (int(random() % 4096) - 64) / 4096. * (last - first))
+                                         : spline.x[random() % nx];
+            (i % 2 ? call.left : call.right).push_back(place);
+          }
+          call.threading = random() % 2 ? &test::serial : &test::threaded;
+          call.layout = random() % 2 ? DfResultsByFunction : 0;
+          // Peaks at both ends, where the limits may or may not gather.
+          const T low[] = {0, 1, 0, 0, T(nx / 6)}, high[] = {0, 1, 0, 0, T(nx - nx / 6)};
+          if (random() % 2) call.left_data = low, call.right_data = high;
+          ASSERT_EQ(call.run(spline.task), DfOk);
+          // With callbacks for one side or more, the same, pair by pair.
+          Call<T> parts = call;
+          parts.parameters = const_cast<Spline<T>*>(&spline);
+          const int which = 1 + int(random() % 7);
+          if (which & 1) parts.left_cb = by_definition<T>;
+          if (which & 2) parts.inside_cb = by_definition<T>;
+          // Without its callback, the last step of a function from the right is continued in double precision.
+          if (which & 4 || type == 7) parts.right_cb = by_definition<T>;
+          ASSERT_EQ(parts.run(spline.task), DfOk);
+
+          for (int j = 0; j < ny; ++j) {
+            for (int i = 0; i < count; ++i) {
+              const double expected = spline.integral(call.left[i], call.right[i], j);
+              const double size = (1 + std::abs(expected)) * nx * (order > 4 ? 1e5 : 256);
+              const int at = call.layout ? j * count + i : i * ny + j;
+              for (const T value : {call.r[at], parts.r[at]}) {
+                ASSERT_NEAR(value, expected, size * std::numeric_limits<T>::epsilon())
+                    << "order " << order << " type " << type << " nx " << nx << " uniform " << uniform << " from "
+                    << call.left[i] << " to " << call.right[i] << " callbacks " << which << " peaks "
+                    << !!call.left_data;
+              }
+            }
+          }
+        }
+      }
+    }
+  }
+}
+
+TYPED_TEST(Integration, GivesValuesWorkedOutByHand) {
+  using T = TypeParam;
+  const struct {
+    int order, type;
+    std::vector<T> x, y, c, limits, integrals;  // limits in pairs
+  } cases[] = {
+      {4,
+       0,
+       {0, 1, 3},
+       {0, 0, 0},
+       {1, 0, 0, 4, 2, 1, 0, 0},
+       {0.5, 2, 2, 0.5, -1, -0.5, 3, 4, -1, 4, 1, 1},
+       {3.9375, -3.9375, -0.4375, 4.5, 12.5, 0}},
+      {0,
+       8,
+       {0, 1, 3, 6},
+       {10, 20, 30, 40},
+       {},
+       {0.5, 5, 5, 0.5, 1, 3, 3, 3, -1, 0, 6, 8, -1, 8},
+       {150, -150, 60, 0, 10, 80, 290}},
+      {0, 7, {0, 1, 3}, {2, 5, 7}, {}, {-1, 4, 4, -1, 1, 3, 3, 3, -1, 0, 3.5, 4}, {21, -21, 10, 0, 2, 3.5}},
+      // The first piece is 5 t^2: an end piece of an order above 4 uses the rounded reciprocal of 3.
+      {5, 0, {0, 1, 2}, {0, 0, 0}, {0, 0, 5, 0, 0, 0, 0, 0, 0, 0}, {0, 1, 0, 0.5}, {5 * (T(1) / 3), T(5) / 3 / 8}},
+  };
+  for (auto c : cases) {
+    SCOPED_TRACE(testing::Message() << c.order << ' ' << c.type);
+    const Task<T> task(c.x, int64_t(c.x.size()), 0, c.y, 1);
+    test::edit_spline(task, c.order, c.type, 0, (T*)nullptr, 0, (T*)nullptr, c.c.data(), 0);
+    Call<T> call;
+    for (std::size_t i = 0; i < c.limits.size(); i += 2) {
+      call.left.push_back(c.limits[i]);
+      call.right.push_back(c.limits[i + 1]);
+    }
+    ASSERT_EQ(call.run(task), DfOk);
+    EXPECT_EQ(call.r, c.integrals);
+  }
+  // With another callback, a step function from the right keeps its last step's value in double precision alone.
+  const Task<T> task({0, 1, 3}, 3, 0, {2, 5, 7}, 1);
+  test::edit_spline(task, 0, 7, 0, (T*)nullptr, 0, (T*)nullptr, (T*)nullptr, 0);
+  Call<T> call = {.left = {3.5}, .right = {4}, .left_cb = by_definition<T>};
+  ASSERT_EQ(call.run(task), DfOk);
+  EXPECT_EQ(call.r[0], sizeof(T) == 8 ? T(2.5) : T(3.5));
+}
+
+// Whole pieces of equal steps are added in blocks, the rest from the last one down.
+TEST(IntegrationOrder, IsFixedOnEqualSteps) {
+  std::vector<float> c(2 * 30);
+  for (int i = 0; i < 60; ++i) c[i] = 1.f / float(i + 3);
+  const Task<float> task({0, 3}, 31, 4, std::vector<float>(31), 1);
+  test::edit_spline(task, 2, 0, 0, (float*)nullptr, 0, (float*)nullptr, c.data(), 0);
+  Call<float> call = {.left = {0.01f}, .right = {1.23f}};
+  ASSERT_EQ(call.run(task), DfOk);
+  const float h = 3.f / 30, w = h * h * 0.5f;
+  const auto part = [&](int i, float t) { return (t * (c[2 * i + 1] * 0.5f) + c[2 * i]) * t; };
+  float sum = part(0, h) - part(0, 0.01f);
+  float a[8], b[8];
+  for (int i = 0; i < 8; ++i) a[i] = c[2 * (i + 1)] * h, b[i] = c[2 * (i + 1) + 1] * w;
+  const auto tree = [](const float* v) { return ((v[5] + v[1]) + (v[7] + v[3])) + ((v[4] + v[0]) + (v[6] + v[2])); };
+  sum += tree(b) + tree(a);
+  for (int i = 11; i >= 9; --i) sum += c[2 * i + 1] * w + c[2 * i] * h;
+  sum += part(12, 1.23f - 12 * h);
+  EXPECT_EQ(call.r[0], sum);
+}
+
+struct Seen {
+  std::vector<std::vector<double>> calls = {};  // cells and limits
+  int status = 0;
+};
+template <class T>
+int32_t record(const int64_t*, const int64_t* from_cell, const T* from, const int64_t* to_cell, const T* to, T* r,
+               void* parameters, void*) {
+  Seen& seen = *static_cast<Seen*>(parameters);
+  seen.calls.push_back({double(*from_cell), *from, double(*to_cell), *to});
+  r[0] += T(seen.calls.size());  // what an earlier call wrote is gone
+  return seen.status;
+}
+
+TYPED_TEST(Integration, AsksCallbacksForTheirParts) {
+  using T = TypeParam;
+  std::mt19937 random(4);
+  const Spline<T> spline(4, 0, 3, false, 1, true, random);
+  const double first = spline.x[0], last = spline.x[2];
+  Seen seen;
+  Call<T> call = {.left = {T(last + 1), T(first - 2)},
+                  .right = {T(first - 1), T(first - 1)},
+                  .left_cb = record<T>,
+                  .right_cb = record<T>,
+                  .inside_cb = record<T>,
+                  .parameters = &seen};
+  ASSERT_EQ(call.run(spline.task), DfOk);
+  const std::vector<std::vector<double>> expected = {
+      {0, first - 1, 0, first}, {3, last, 3, last + 1}, {0, first, 3, last}, {0, first - 2, 0, first - 1}};
+  EXPECT_EQ(seen.calls, expected);
+  EXPECT_EQ(call.r, (std::vector<T>{-6, 4}));
+  seen = {.status = 5};
+  EXPECT_EQ(call.run(spline.task), 5);
+  seen = {.status = -5};
+  EXPECT_EQ(call.run(spline.task), -5);
+  EXPECT_EQ(seen.calls.size(), 1u);
+}
+
+TYPED_TEST(Integration, TakesGridsAndRefuses) {
+  using T = TypeParam;
+  std::mt19937 random(5);
+  const Spline<T> spline(2, 0, 20, false, 1, true, random);
+  Call<T> grid = {
+      .left = {1, 5}, .right = {2, 3}, .left_hint = DfSitesUniform, .right_hint = DfSitesUniform, .count = 5};
+  ASSERT_EQ(grid.run(spline.task), DfOk);
+  for (int i = 0; i < 5; ++i) EXPECT_NEAR(grid.r[i], spline.integral(1 + i, 2 + i / 4., 0), 1e-4);
+
+  const T odd[] = {0, 2, 0, 0, 0};
+  EXPECT_EQ((Call<T>{.left = {1}, .right = {2}, .right_data = odd}.run(spline.task)), DfBadDataHint);
+  EXPECT_EQ((Call<T>{.left = {1}, .right = {2}, .layout = 0x100}.run(spline.task)), DfBadIntegralLayout);
+  const Task<T> bare({0, 1}, 2);
+  for (const auto& [order, type, status] : {std::tuple{0, 6, DfBadSplineType},
+                                            {1, 0, DfBadSplineType},
+                                            {3, 2, DfBadSplineType},
+                                            {0, 7, DfNoFunctions},
+                                            {4, 0, DfNoCoefficients}}) {
+    test::edit_spline(bare, order, type, 0, (T*)nullptr, 0, (T*)nullptr, (T*)nullptr, 0);
+    EXPECT_EQ((Call<T>{.left = {1}, .right = {2}}.run(bare)), status) << order << ' ' << type;
+  }
+}
+
+}  // namespace
