@@ -140,6 +140,10 @@ void add_all() {
   BOTH(ONE, Log10, 0.001, 1000, std::log10(x), log10)
   BOTH(ONE, Log2, 0.001, 1000, std::log2(x), log2)
   BOTH(ONE, Log1p, -0.5, 10, std::log1p(x), log1p)
+  BOTH(ONE, Erf, -3, 3, std::erf(x), erf)
+  ONE(d, double, __m128d, Erfc, -3, 5, std::erfc(x), Sleef_erfcd2_u15sse4(x))
+  ONE(s, float, __m128, Erfc, -3, 5, std::erfc(x), Sleef_erfcf4_u15sse4(x))
+  ONE(d, double, __m128d, CdfNorm, -5, 5, std::erfc(x * -M_SQRT1_2) / 2, Sleef_erfcd2_u15sse4(x * -M_SQRT1_2) / 2)
   BOTH(TWO, Pow, 0.01, 10, std::pow(x, y), pow)
 }
 

@@ -1,0 +1,28 @@
+// The complementary error function, 1 - erf x.
+#include "vm/kernels/errors/tail.hpp"
+
+namespace qor::vm {
+namespace {
+
+struct ErfcFloat : Tail<ErfcFloat, float> {
+  static constexpr const char* name = "vsErfc";
+  static constexpr int whole = 2;
+  static constexpr float end = 10.0541945f;
+  static constexpr double area_at_end = 0x1p-149;
+  static constexpr auto& exact_table = tables::erfcf_exact_64;
+  static constexpr int steps = 64, exact_scale = 64;
+};
+struct ErfcDouble : Tail<ErfcDouble, double> {
+  static constexpr const char* name = "vdErfc";
+  static constexpr int whole = 2;
+  static constexpr double end = 27.226017111108366, area_at_end = 0;
+  static constexpr auto& exact_table = tables::erfc_exact_128;
+  static constexpr int steps = 128, exact_scale = 128;
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(sErfc, la_ha_ep, ExactTail<ErfcFloat>)
+QOR_UNARY(dErfc, la_ha_ep, ExactTail<ErfcDouble>)

@@ -1,0 +1,28 @@
+// The error function and the normal distribution are known at the nodes of an even grid; in between, a short series in
+// the distance from the nearest node serves.
+#pragma once
+#include <bit>
+#include <limits>
+#include <tables/error_functions.hpp>
+
+#include "vm/frame/kernel.hpp"
+
+namespace qor::vm {
+
+// A number as at + d, from the node with this index.
+template <class T, int N>
+struct FromNode {
+  Vec<T, N> at, d;
+  Vec<IntegerOf<T>, N> index;
+};
+
+// x >= 0, or `last` where it is larger or no number, on a grid of so many steps to a unit.
+template <int steps, class T, int N>
+QOR_INLINE FromNode<T, N> from_node(Vec<T, N> x, T last) {
+  // Neighbours of this size lie a step apart.
+  constexpr T shifter = T(IntegerOf<T>(1) << (std::numeric_limits<T>::digits - 1)) / steps;
+  const auto inside = min(x, last), shifted = inside + shifter, at = shifted - shifter;
+  return {at, inside - at, as<IntegerOf<T>>(shifted) - std::bit_cast<IntegerOf<T>>(shifter)};
+}
+
+}  // namespace qor::vm
