@@ -55,16 +55,17 @@ struct Tail {
   }
 };
 
-// The area between a and a + d over slope(a), less d, for erfc; in p = a d and d^2. For Phi these are half as large.
+// The bend d (-p + 2/3 p^2 - ...) - d^2 hd (1/3 - p/2 + ...), less what the area lacks: in hd = h d and p = h a d,
+// where h is the curve's 1 or 1/2.
 template <int N>
-QOR_INLINE Vec<float, N> bend(Vec<float, N> p, Vec<float, N> half_d, Vec<float, N> d, Vec<float, N> lacking) {
+QOR_INLINE Vec<float, N> bend(Vec<float, N> p, Vec<float, N> hd, Vec<float, N> d, Vec<float, N> lacking) {
   const auto in_p = (((0.133432686f - p * 0.0444792174f) * p - 0.333333224f) * p + 0.666666508f) * (p * p) - p;
   const auto in_d2 = (0.501043618f - p * 0.400745422f) * p - 0.33333239f;
-  return in_p * d + (((in_d2 * half_d) * d) * d - lacking);
+  return in_p * d + (((in_d2 * hd) * d) * d - lacking);
 }
 template <int N>
-QOR_INLINE Vec<double, N> bend(Vec<double, N> p, Vec<double, N> half_d, Vec<double, N> d, Vec<double, N> lacking) {
-  const auto d2 = half_d * d;
+QOR_INLINE Vec<double, N> bend(Vec<double, N> p, Vec<double, N> hd, Vec<double, N> d, Vec<double, N> lacking) {
+  const auto d2 = hd * d;
   const auto in_p = polynomial(p, 0.6666666666666666, -0.33333333333332643, 0.13333333333332972, -0.044444444449306376,
                                0.01269841269996854, -0.003174601973211448, 0.000705467092246341, -0.0001412146358348142,
                                2.5675727386570868e-05);
@@ -86,7 +87,7 @@ struct ExactTail : Function {
     constexpr T last = T(std::size(Function::exact_table) - 1) / Function::steps;
     const auto [at, d, index] = from_node<Function::steps>(abs(x), last);
     const auto [area, slope_high, slope_low, lacking] = gather_rows(Function::exact_table, index);
-    const auto half = [](auto v) {
+    const auto h = [](auto v) {
       if constexpr (Function::whole == 2)
         return v;
       else
@@ -94,7 +95,7 @@ struct ExactTail : Function {
     };
     // The product of d and the slope's high part has no error, the difference one that is known.
     const auto first = d * slope_high, rest = area - first, error = first - (area - rest);
-    const auto others = bend(half(at) * d, half(d), d, lacking) * (slope_high + slope_low) + slope_low * d;
+    const auto others = bend(h(at) * d, h(d), d, lacking) * (slope_high + slope_low) + slope_low * d;
     r = Function::template result<Function::exact_scale>(x, rest - (others + error));
     return Function::unusual(x);
   }
