@@ -122,3 +122,40 @@ TEST(Pow3o2, SpecialValues) {
   SPECIAL(dPow3o2, {smallest, 0}, {-smallest, qnan, ZEM_DOMAIN}, {0x1p-700, 0});
   SPECIAL(sPow3o2, {smallest_float, 0}, {-smallest_float, qnan, ZEM_DOMAIN}, {0x1p-98, 0});
 }
+
+TEST(Hypot, IsAccurate) {
+  ACCURACY2(dHypot, hypot(x, y), {-4, 4}, {1, 9});
+  ACCURACY2(dHypot, hypot(x, y), {1e-320, 1e300}, {1e-310, 1e305});
+  ACCURACY2(sHypot, hypot(x, y), {-4, 4}, {1, 9});
+  ACCURACY2(sHypot, hypot(x, y), {1e-44, 1e38}, {1e-40, 1e38});
+}
+TEST(Hypot, SpecialValues) {
+  SPECIAL2(dHypot, {0, -0.0, 0}, {inf, qnan, inf}, {qnan, -inf, inf}, {qnan, 1, qnan}, {1, qnan, qnan}, {-inf, 2, inf},
+           {1e308, 1e308, 1.4142135623730951e308}, {largest, largest, inf}, {3 * smallest, 4 * smallest, 5 * smallest},
+           {0, -smallest, smallest}, {1e200, 0, 1e200});
+  SPECIAL2(sHypot, {0, -0.0, 0}, {inf, qnan, inf}, {qnan, -inf, inf}, {qnan, 1, qnan}, {1, qnan, qnan}, {-inf, 2, inf},
+           {0x1p127, 0x1p127, 0x1.6a09e6p127}, {3e38, 4e38, inf},
+           {3 * smallest_float, 4 * smallest_float, 5 * smallest_float}, {1e30, 0, 1e30});
+}
+// The high level computes by another method when the increments are not 1.
+template <class T>
+void strided_hypot_is_accurate(void (*hypot_strided)(int, const T*, int, const T*, int, T*, int)) {
+  const std::vector<T> a = sample<T>({1e-25, 1e25}, 3000), b = sample<T>({1e-3, 1e3}, 3000);
+  std::vector<T> r(2 * a.size());
+  hypot_strided(int(a.size()), a.data(), 1, b.data(), 1, r.data(), 2);
+  for (std::size_t i = 0; i < a.size(); ++i) {
+    ASSERT_LE(ulps(r[2 * i], hypot(Real(a[i]), Real(b[i]))), 0.99) << a[i] << ", " << b[i];
+  }
+}
+TEST(Hypot, IsAccurateStrided) {
+  strided_hypot_is_accurate(_zemdHypotI);
+  strided_hypot_is_accurate(_zemsHypotI);
+}
+TEST(Hypot, IsExactForPythagoras) {
+  const double a[] = {3, -5, 20}, b[] = {4, 12, 99};
+  double r[6] = {};
+  _zemdHypot(3, a, b, r);
+  EXPECT_TRUE(r[0] == 5 && r[1] == 13 && r[2] == 101);
+  _zemdHypotI(3, a, 1, b, 1, r, 2);
+  EXPECT_TRUE(r[0] == 5 && r[2] == 13 && r[4] == 101);
+}

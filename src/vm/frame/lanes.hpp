@@ -368,6 +368,10 @@ template <int N>
 QOR_INLINE Vec<float, N> rsqrt_estimate(Vec<float, N> a) {
   return Vec<float, N>::map([](auto x) { return _mm_rsqrt_ps(x); }, a);
 }
+template <int N>
+QOR_INLINE Vec<double, N> rsqrt_estimate(Vec<double, N> a) {
+  return Vec<double, N>::map([](auto x) { return _mm_cvtps_pd(_mm_rsqrt_ps(_mm_cvtpd_ps(x))); }, a);
+}
 
 // Floats as doubles in twice as many registers, and back.
 template <int N>
