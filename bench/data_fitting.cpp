@@ -63,9 +63,9 @@ void add_interpolation() {
       qor_df_kernel_iEditVal(data->task, DfFieldFunctionCount, 1);
       qor_df_kernel_dEditPPSpline1D(data->task, 4, 0, 0, nullptr, 0, nullptr, c->data(), 0);
       add_benchmark(row + "/" + name, count, [=] {
-        qor_df_kernel_dDFInterpolate1D(data->task, DfRequestValues, 0, count, data->sites.data(), 0, 0, nullptr, nullptr,
-                                       r->data(), DfResultsByFunction, nullptr, nullptr, nullptr, nullptr, nullptr,
-                                       nullptr, nullptr, nullptr, nullptr, nullptr);
+        qor_df_kernel_dDFInterpolate1D(data->task, DfRequestValues, 0, count, data->sites.data(), 0, 0, nullptr,
+                                       nullptr, r->data(), DfResultsByFunction, nullptr, nullptr, nullptr, nullptr,
+                                       nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
       });
     }
     const auto data = std::make_shared<Data>(nx, count, DfPartitionAny);
@@ -80,14 +80,37 @@ void add_interpolation() {
   }
 }
 
+// Natural splines of 100 functions, together and one after the other.
+void add_natural() {
+  constexpr int nx = 10000, ny = 100;
+  const auto y = std::make_shared<std::vector<double>>(nx * ny), c = std::make_shared<std::vector<double>>(4 * nx * ny);
+  std::mt19937 random(2);
+  for (double& value : *y) value = double(random()) / 1e9;
+  const auto data = std::make_shared<Data>(nx, 1, DfPartitionAny);
+  for (const int together : {ny, 1}) {
+    add_benchmark(std::string("natural, 100 functions/") + (together == 1 ? "one by one" : "together"), nx * ny, [=] {
+      for (int j = 0; j < ny; j += together) {
+        qor_df_kernel_iEditVal(data->task, DfFieldFunctionCount, together);
+        qor_df_kernel_dEditPtr(data->task, DfFieldFunctions, y->data() + j * nx);
+        qor_df_kernel_dEditPPSpline1D(data->task, 4, 0, DfBcFreeEnd, nullptr, 0, nullptr, c->data() + 4 * j * (nx - 1),
+                                      0);
+        qor_df_kernel_dDFNaturalCubicSpline1D(data->task, 0, 0, nullptr);
+      }
+    });
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   benchmark::Initialize(&argc, argv);
   add_searches();
   add_interpolation();
+  add_natural();
   Table cells("ns/site, 1 thread", {"uniform", "quasi", "hybrid", "upper_bound"}, {{"hybrid", "upper_bound"}});
   benchmark::RunSpecifiedBenchmarks(&cells, "^cells");
   Table values("", {"uniform", "any", "plain loop"}, {{"any", "plain loop"}});
   benchmark::RunSpecifiedBenchmarks(&values, "^cubic");
+  Table splines("ns/point", {"together", "one by one"}, {{"together", "one by one"}});
+  benchmark::RunSpecifiedBenchmarks(&splines, "^natural");
 }

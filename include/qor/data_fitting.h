@@ -80,7 +80,8 @@ enum DfBcType {
   DfBcRightFirst = 8,
   DfBcLeftSecond = 16,
   DfBcRightSecond = 32,
-  DfBcPeriodic = 64
+  DfBcPeriodic = 64,
+  DfBcMiddle = 128 /* quadratic splines: conditions[0] is the value in the middle of the first interval */
 };
 
 /* Creates a task over nx ascending points x and ny functions with the values y. Integers that go through addresses
@@ -189,6 +190,39 @@ int32_t qor_df_kernel_dDFDefaultCubicSpline1D(DfTask* task, int64_t format, int6
                                               const ThreaderTable* threading);
 int32_t qor_df_kernel_sDFDefaultCubicSpline1D(DfTask* task, int64_t format, int64_t method,
                                               const ThreaderTable* threading);
+
+/* Order 4: cubics with two continuous derivatives. */
+int32_t qor_df_kernel_dDFNaturalCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                              const ThreaderTable* threading);
+int32_t qor_df_kernel_sDFNaturalCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                              const ThreaderTable* threading);
+/* Order 4: cubics with one, which comes from the neighbouring points. Akima's bend least where the points lie on
+   straight lines, Bessel's follow parabolas, Hyman's rise and fall only where the points do. */
+int32_t qor_df_kernel_dDFAkimaCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                            const ThreaderTable* threading);
+int32_t qor_df_kernel_sDFAkimaCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                            const ThreaderTable* threading);
+int32_t qor_df_kernel_dDFBesselCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                             const ThreaderTable* threading);
+int32_t qor_df_kernel_sDFBesselCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                             const ThreaderTable* threading);
+int32_t qor_df_kernel_dDFHymanCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                            const ThreaderTable* threading);
+int32_t qor_df_kernel_sDFHymanCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                            const ThreaderTable* threading);
+/* Order 4: cubics whose slopes at the inner points are the internal conditions, nx - 2 values. */
+int32_t qor_df_kernel_dDFHermiteCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                              const ThreaderTable* threading);
+int32_t qor_df_kernel_sDFHermiteCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                              const ThreaderTable* threading);
+/* Order 3: quadratics. Type 0 has a piece on each interval and takes the boundary type DfBcMiddle. Type 1 has a piece
+   around each point, so room for 3 * nx coefficients a function, and takes first or second derivatives at the ends. Its
+   pieces meet at the internal conditions: all knots with the partition's ends before and behind them (internal type 8),
+   the first and the last of equally spaced ones (12), or null for knots in the middle of the intervals (8). */
+int32_t qor_df_kernel_dDFQuadraticSpline1D(DfTask* task, int64_t format, int64_t method,
+                                           const ThreaderTable* threading);
+int32_t qor_df_kernel_sDFQuadraticSpline1D(DfTask* task, int64_t format, int64_t method,
+                                           const ThreaderTable* threading);
 
 /* Splines by order and type: 2 linear; 3 quadratic, of type 1 between knots; 4 cubic; 5 and more general; 0 functions
    without coefficients, which need the values y alone: */

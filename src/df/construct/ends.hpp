@@ -1,4 +1,4 @@
-// Boundary conditions of cubic splines: a rule for each end of the partition.
+// Boundary conditions: a rule for each end of the partition.
 #pragma once
 #include "df/task/task.hpp"
 
@@ -42,6 +42,16 @@ inline DfStatus find_ends(const DfTask& task, Ends& ends) {
   }
   const bool needed = ends.left != End::Periodic || task.type == 0 || task.type == 3;
   return needed && !task.bc ? DfNoBoundaryConditions : DfOk;
+}
+
+// Whether each function has the same value at both ends.
+template <class T>
+bool all_periodic(const DfTask& task) {
+  for (std::int64_t j = 0; j < function_count(task); ++j) {
+    const Values<T> y = values<T>(task, j);
+    if (!(y[0] == y[task.nx - 1])) return false;
+  }
+  return true;
 }
 
 }  // namespace qor::df

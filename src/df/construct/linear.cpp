@@ -1,30 +1,29 @@
 // Linear splines: the value at each point and the slope to the next.
-#include "df/task/task.hpp"
-#include "platform/parallel.hpp"
+#include "df/construct/blocks.hpp"
+#include "df/construct/ends.hpp"
 
 namespace qor::df {
 namespace {
 
-constexpr std::int64_t block_intervals = 1024, block_functions = 4;
+constexpr std::int64_t block_intervals = 1024;
 
-// A few functions over a stretch of intervals, so that the reciprocals of the lengths serve all of them.
+// The reciprocals of the lengths serve all functions of a block.
 template <class T>
-void construct_block(const DfTask& task, T uniform_reciprocal, std::int64_t interval, std::int64_t function) {
-  const std::int64_t intervals = std::min(block_intervals, task.nx - 1 - interval);
-  const std::int64_t functions = std::min(block_functions, function_count(task) - function);
+void construct_block(const DfTask& task, T uniform_reciprocal, const Block& block) {
+  const std::int64_t intervals = block.interval_end - block.interval;
   T reciprocal[block_intervals];
   if (is_uniform(task)) {
     std::fill_n(reciprocal, intervals, uniform_reciprocal);
   } else {
-    const T* x = points<T>(task) + interval;
+    const T* x = points<T>(task) + block.interval;
     for (std::int64_t k = 0; k < intervals; ++k) reciprocal[k] = 1 / (x[k + 1] - x[k]);
   }
-  for (std::int64_t j = function; j < function + functions; ++j) {
+  for (std::int64_t j = block.function; j < block.function_end; ++j) {
     const Values<T> y = values<T>(task, j);
-    T* c = coefficients<T>(task, j) + 2 * interval;
-    T value = y[interval];
+    T* c = coefficients<T>(task, j) + 2 * block.interval;
+    T value = y[block.interval];
     for (std::int64_t k = 0; k < intervals; ++k) {
-      const T next = y[interval + k + 1];
+      const T next = y[block.interval + k + 1];
       c[2 * k] = value;
       c[2 * k + 1] = (next - value) * reciprocal[k];
       value = next;
@@ -41,12 +40,7 @@ int construct(const DfTask* task, std::int64_t method, const ThreaderTable* thre
   if (!valid_storage(task->y_hint)) return DfBadFunctionStorage;
   if (const DfStatus status = check_functions(*task)) return status;
   if (const DfStatus status = check_coefficients(*task)) return status;
-  if (task->bc_type == DfBcPeriodic) {
-    for (std::int64_t j = 0; j < functions; ++j) {
-      const Values<T> y = values<T>(*task, j);
-      if (!(y[0] == y[nx - 1])) return DfNotPeriodic;
-    }
-  }
+  if (task->bc_type == DfBcPeriodic && !all_periodic<T>(*task)) return DfNotPeriodic;
 
   const T* x = points<T>(*task);
   const T reciprocal = is_uniform(*task) ? T(nx - 1) / (x[1] - x[0]) : T(0);
@@ -61,16 +55,8 @@ int construct(const DfTask* task, std::int64_t method, const ThreaderTable* thre
     }
     return DfOk;
   }
-  const std::int64_t row = (nx - 1 + block_intervals - 1) / block_intervals;
-  const std::int64_t items = row * ((functions + block_functions - 1) / block_functions);
-  const auto work = [&](std::int64_t item, std::int64_t) {
-    construct_block(*task, reciprocal, item % row * block_intervals, item / row * block_functions);
-  };
-  if (items > 4 && threading) {
-    parallel_for(*threading, items, std::min(thread_limit(threading), items), work);
-  } else {
-    for (std::int64_t item = 0; item < items; ++item) work(item, 0);
-  }
+  for_each_block(*task, block_intervals, 4, threading,
+                 [&](const Block& block) { construct_block(*task, reciprocal, block); });
   return DfOk;
 }
 

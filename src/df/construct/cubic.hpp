@@ -1,0 +1,96 @@
+// What the cubic splines share that are built from first derivatives: steps, pieces, and the conditions at the ends.
+#pragma once
+#include "df/construct/ends.hpp"
+
+namespace qor::df {
+
+template <class T>
+struct Steps {
+  const T* x;
+  bool uniform;
+  T step = 0, reciprocal_step = 0;
+
+  explicit Steps(const DfTask& task) : x(points<T>(task)), uniform(is_uniform(task)) {
+    if (uniform) step = (x[1] - x[0]) / T(task.nx - 1), reciprocal_step = 1 / step;
+  }
+  T length(std::int64_t i) const { return uniform ? step : x[i + 1] - x[i]; }
+  T reciprocal(std::int64_t i) const { return uniform ? reciprocal_step : 1 / (x[i + 1] - x[i]); }
+  T slope(const Values<T>& y, std::int64_t i) const { return (y[i + 1] - y[i]) * reciprocal(i); }
+};
+
+// The piece with a value and a slope at its left end, a slope at its right end and the mean slope m between.
+template <class T>
+void write_piece(T* c, T value, T left, T right, T m, T reciprocal) {
+  c[0] = value;
+  c[1] = left;
+  c[2] = ((3 * m - 2 * left) - right) * reciprocal;
+  c[3] = (((left + right) - 2 * m) * reciprocal) * reciprocal;
+}
+
+// One end of a function, seen from the end: its intervals, slopes and values are counted inwards.
+template <class T>
+struct EndView {
+  bool left, uniform;
+  T value;                      // the boundary condition, 0 if there is none
+  T length, next_length, both;  // of the first interval, the second, and of both together
+  T reciprocal;                 // of the first length
+  T slope, next_slope;
+  T y[3];
+
+  EndView(const Steps<T>& steps, const Values<T>& values, std::int64_t nx, bool left, End rule, const T* bc)
+      : left(left), uniform(steps.uniform), value(rule == End::First || rule == End::Second ? bc[left ? 0 : 1] : T(0)) {
+    const std::int64_t first = left ? 0 : nx - 2, second = nx < 3 ? first : left ? 1 : nx - 3;
+    length = steps.length(first);
+    next_length = steps.length(second);
+    both = uniform ? length + length : left ? steps.x[second + 1] - steps.x[0] : steps.x[nx - 1] - steps.x[second];
+    reciprocal = steps.reciprocal(first);
+    slope = steps.slope(values, first);
+    next_slope = steps.slope(values, second);
+    for (int k = 0; k < 3; ++k) y[k] = k < nx ? values[left ? k : nx - 1 - k] : T(0);
+  }
+};
+
+// A condition as an equation between the slopes at the end and at the point next to it:
+// own * d[end] + next * d[neighbour] = sum.
+template <class T>
+struct Relation {
+  T own, next, sum;
+};
+template <class T>
+Relation<T> relation(End rule, const EndView<T>& end) {
+  switch (rule) {
+    case End::First:
+      return {1, 0, end.value};
+    case End::Second:
+    case End::FreeEnd: {
+      const T bend = rule == End::FreeEnd ? T(0) : end.length / 2 * end.value;
+      return {2, 1, end.left ? 3 * end.slope - bend : 3 * end.slope + bend};
+    }
+    case End::NotAKnot: {
+      if (end.uniform) {
+        const T sum = end.reciprocal * T(0.5) * ((4 * end.y[1] + end.y[2]) - 5 * end.y[0]);
+        return {1, 2, end.left ? sum : -sum};
+      }
+      const T h = end.length, both = end.both;
+      return {end.next_length, both,
+              ((h * h) * end.next_slope + ((both + both) + h) * end.next_length * end.slope) / both};
+    }
+    default:
+      return {1, 0, (3 * end.slope - end.next_slope) * T(0.5)};  // no condition: the slopes are continued
+  }
+}
+
+// The slope at the end when that of the neighbour is known.
+template <class T>
+T end_slope(End rule, const EndView<T>& end, T neighbour) {
+  if (rule == End::Second || rule == End::FreeEnd) {
+    const T value = rule == End::FreeEnd ? T(0) : end.value, quarter = end.left ? T(-0.25) : T(0.25);
+    const T bend = end.uniform ? quarter * value / end.reciprocal : quarter * end.length * value;
+    if (end.left && !end.uniform) return (T(1.5) * end.slope + bend) + T(-0.5) * neighbour;
+    return (T(1.5) * end.slope + T(-0.5) * neighbour) + bend;
+  }
+  const Relation<T> r = relation(rule, end);
+  return r.next == 0 ? r.sum : (r.sum - r.next * neighbour) / r.own;
+}
+
+}  // namespace qor::df

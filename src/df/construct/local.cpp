@@ -1,0 +1,153 @@
+// Cubic splines whose slopes come from the neighbourhood of each point: estimated by the rules of Akima, Bessel or
+// Hyman, or given by the caller (Hermite).
+#include <cmath>
+
+#include "df/construct/blocks.hpp"
+#include "df/construct/cubic.hpp"
+
+namespace qor::df {
+namespace {
+
+// A stretch of one function, with the slopes m[i - first] of its intervals and two beyond on either side.
+template <class T>
+struct Stretch {
+  const DfTask& task;
+  const Steps<T>& steps;
+  Values<T> y;
+  const T* m;
+  std::int64_t first;
+  T slope(std::int64_t i) const { return m[i - first]; }
+};
+
+// Each kind gives the slope at an inner point, and those at the ends of a period.
+struct Hermite {
+  static constexpr std::int64_t least_points = 3;
+  template <class T>
+  static T estimate(const Stretch<T>& s, std::int64_t i) {
+    return internal_conditions<T>(s.task)[i - 1];
+  }
+  template <class T>
+  static T periodic(const Stretch<T>& s, const EndView<T>&) {
+    return boundary_conditions<T>(s.task)[0];
+  }
+};
+
+// The parabola through three points.
+struct Bessel {
+  static constexpr std::int64_t least_points = 4;
+  template <class T>
+  static T estimate(const Stretch<T>& s, std::int64_t i) {
+    if (s.steps.uniform) return (s.y[i + 1] - s.y[i - 1]) * (T(0.5) * s.steps.reciprocal_step);
+    const T* x = s.steps.x;
+    return ((x[i + 1] - x[i]) * s.slope(i - 1) + (x[i] - x[i - 1]) * s.slope(i)) / (x[i + 1] - x[i - 1]);
+  }
+  template <class T>
+  static T periodic(const Stretch<T>& s, const EndView<T>& end) {
+    const std::int64_t last = s.task.nx - 1;
+    if (end.uniform) return end.reciprocal * T(0.5) * ((s.y[1] + s.y[last]) - (s.y[0] + s.y[last - 1]));
+    const std::int64_t other = end.left ? last - 1 : 0;  // the interval beyond the joint
+    const T length = s.steps.length(other);
+    const T beyond = (s.y[other + 1] - s.y[other]) * end.length / length;
+    return (length * end.slope + beyond) / (end.length + length);
+  }
+};
+
+// The same, limited so that the spline rises and falls with its points.
+struct Hyman : Bessel {
+  template <class T>
+  static T estimate(const Stretch<T>& s, std::int64_t i) {
+    const T before = s.slope(i - 1), after = s.slope(i);
+    if (before * after <= 0) return 0;
+    const T slope = Bessel::estimate(s, i), limit = 3 * std::min(std::abs(before), std::abs(after));
+    return std::copysign(std::abs(slope) >= limit ? limit : std::abs(slope), slope);
+  }
+};
+
+// The two slopes at a point, each weighted by the bend of the spline on the other side.
+struct Akima {
+  static constexpr std::int64_t least_points = 5;
+  template <class T>
+  static T weigh(T before, T after, T bend_before, T bend_after) {
+    constexpr double straight = std::is_same_v<T, double> ? 1e-10 : 1e-6;
+    const T sum = bend_before + bend_after;
+    return sum < straight ? T(0.5) * (before + after) : (bend_after * before + bend_before * after) / sum;
+  }
+  template <class T>
+  static T estimate(const Stretch<T>& s, std::int64_t i) {
+    const auto bend = [&](std::int64_t k) {  // between the intervals k - 1 and k; at the ends that of the neighbours
+      k = std::clamp<std::int64_t>(k, 1, s.task.nx - 2);
+      return std::abs(s.slope(k) - s.slope(k - 1));
+    };
+    return weigh(s.slope(i - 1), s.slope(i), bend(i - 1), bend(i + 1));
+  }
+  template <class T>
+  static T periodic(const Stretch<T>& s, const EndView<T>& end) {
+    const std::int64_t near = end.left ? s.task.nx - 2 : 0, far = end.left ? near - 1 : 1;  // beyond the joint
+    const auto slope = [&](std::int64_t i) {
+      return s.steps.uniform ? s.steps.slope(s.y, i) : (s.y[i + 1] - s.y[i]) / s.steps.length(i);
+    };
+    const T bend_near_side = std::abs(end.next_slope - end.slope), bend_beyond = std::abs(slope(near) - slope(far));
+    return weigh(end.slope, slope(near), bend_near_side, bend_beyond);
+  }
+};
+
+template <class T, class Kind>
+void construct_block(const DfTask& task, const Steps<T>& steps, Ends ends, const Block& block) {
+  constexpr std::int64_t part = 256;
+  const std::int64_t nx = task.nx, last = nx - 1;
+  for (std::int64_t begin = block.interval; begin < block.interval_end; begin += part) {
+    const std::int64_t end = std::min(begin + part, block.interval_end);
+    const std::int64_t first = std::max<std::int64_t>(begin - 2, 0), beyond = std::min(end + 2, last);
+    T reciprocal[part + 4], m[part + 4], d[part + 1];
+    for (std::int64_t i = first; i < beyond; ++i) reciprocal[i - first] = steps.reciprocal(i);
+    for (std::int64_t j = block.function; j < block.function_end; ++j) {
+      const Stretch<T> s = {task, steps, values<T>(task, j), m, first};
+      for (std::int64_t i = first; i < beyond; ++i) m[i - first] = (s.y[i + 1] - s.y[i]) * reciprocal[i - first];
+      const std::int64_t inner = std::max<std::int64_t>(begin, 1), inner_end = std::min(end, last - 1);
+      for (std::int64_t i = inner; i <= inner_end; ++i) d[i - begin] = Kind::estimate(s, i);
+      const auto at_end = [&](bool left, T neighbour) {
+        const End rule = left ? ends.left : ends.right;
+        const EndView<T> view(steps, s.y, nx, left, rule, boundary_conditions<T>(task));
+        return rule == End::Periodic ? Kind::periodic(s, view) : end_slope(rule, view, neighbour);
+      };
+      if (begin == 0) d[0] = at_end(true, Kind::estimate(s, 1));
+      if (end == last) d[end - begin] = at_end(false, Kind::estimate(s, last - 1));
+      T* c = coefficients<T>(task, j);
+      for (std::int64_t i = begin; i < end; ++i) {
+        write_piece(c + 4 * i, s.y[i], d[i - begin], d[i - begin + 1], s.slope(i), reciprocal[i - first]);
+      }
+    }
+  }
+}
+
+template <class T, class Kind>
+int construct(const DfTask* task, const ThreaderTable* threading) {
+  constexpr bool hermite = std::is_same_v<Kind, Hermite>, akima = std::is_same_v<Kind, Akima>;
+  if (!task) return DfNoTask;
+  if (task->nx < Kind::least_points) return DfBadPointCount;
+  if (!valid_storage(task->y_hint)) return DfBadFunctionStorage;
+  Ends ends;
+  if (const DfStatus status = find_ends(*task, ends)) return status;
+  if (ends.left == End::None && !akima) return DfBadBoundaryType;
+  if (hermite && ends.left == End::Periodic && !task->bc) return DfNoBoundaryConditions;
+  if (hermite && !task->ic) return DfNoInternalConditions;
+  if (const DfStatus status = check_functions(*task)) return status;
+  if (const DfStatus status = check_coefficients(*task)) return status;
+  if (ends.left == End::Periodic && !all_periodic<T>(*task)) return DfNotPeriodic;
+  const Steps<T> steps(*task);
+  const bool small = task->nx * function_count(*task) < 512;
+  for_each_block(*task, 2048, 1, small ? nullptr : threading,
+                 [&](const Block& block) { construct_block<T, Kind>(*task, steps, ends, block); });
+  return DfOk;
+}
+
+}  // namespace
+}  // namespace qor::df
+
+#define QOR_KIND(T, t, Kind)                                                                                           \
+  int32_t qor_df_kernel_##t##DF##Kind##CubicSpline1D(DfTask* task, int64_t, int64_t, const ThreaderTable* threading) { \
+    return qor::df::construct<T, qor::df::Kind>(task, threading);                                                      \
+  }
+#define QOR_KINDS(T, t) QOR_KIND(T, t, Akima) QOR_KIND(T, t, Bessel) QOR_KIND(T, t, Hyman) QOR_KIND(T, t, Hermite)
+QOR_KINDS(double, d)
+QOR_KINDS(float, s)
