@@ -364,6 +364,15 @@ template <int N>
 QOR_INLINE Vec<double, N> reciprocal_estimate(Vec<double, N> a) {
   return Vec<double, N>::map([](auto x) { return _mm_cvtps_pd(_mm_rcp_ps(_mm_cvtpd_ps(x))); }, a);
 }
+// The same of any normal double below 2^1022 in size, where the conversion above leaves the range of a float.
+template <int N>
+QOR_INLINE Vec<double, N> wide_reciprocal_estimate(Vec<double, N> a) {
+  // The estimate of the fraction as a float in each low half; the exponent is negated beside it.
+  const Vec<std::uint64_t, N> bits = as<std::uint64_t>(a);
+  const Vec<std::uint64_t, N> fraction = (bits >> 29 & 0x007FFFF8) | 0x3F800000;
+  const Vec<std::uint64_t, N> estimate = as<std::uint64_t>(reciprocal_estimate(as<float>(fraction)));
+  return as<double>((estimate << 29) + ((std::uint64_t(2 * 1023 - 127) << 52) - (bits & 0xFFF0000000000000)));
+}
 template <int N>
 QOR_INLINE Vec<float, N> rsqrt_estimate(Vec<float, N> a) {
   return Vec<float, N>::map([](auto x) { return _mm_rsqrt_ps(x); }, a);

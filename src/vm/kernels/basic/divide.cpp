@@ -119,13 +119,8 @@ Vec<float, N> fraction_reciprocal(Vec<float, N> d) {
 }
 template <int N>
 Vec<double, N> fraction_reciprocal(Vec<double, N> d) {
-  // The float estimate of the significand, with d's exponent negated, is y = 1/d to 11 bits (in the odd 32-bit lanes)
-  // ...
-  const auto high = as<std::uint32_t>(d);
-  const auto significand = as<float>(((high << 3) & 0x007FFFF8) | 0x3F800000);
-  const auto estimate = (as<std::uint32_t>(reciprocal_estimate(significand)) >> 3) - (high & 0xFFF00000) + 0x77F00000;
-  const auto y = as<double>(as<std::uint64_t>(estimate) & 0xFFFFFFFF00000000);
-  // ... and y (1 + e + e^2) with e = 1 - d y to 33.
+  // y = 1/d to 11 bits, then y (1 + e + e^2) with e = 1 - d y to 33.
+  const auto y = wide_reciprocal_estimate(d);
   const auto e = 1.0 - d * y;
   return (e * e + e) * y + y;
 }
