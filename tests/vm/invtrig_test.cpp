@@ -1,3 +1,5 @@
+#include <bit>
+
 #include "support/vector_math.hpp"
 #include "vm/kernels/shared/scalar_atan2.hpp"
 
@@ -89,4 +91,108 @@ TEST(AsinAcos, KnownBits) {
   KNOWN(sAcos, ha, {0.25f, 1.31811607f}, {-0.25f, 1.82347655f});
   KNOWN(sAcos, ep, {0.5f, 1.04716575f}, {0.49999997f, 1.04721355f}, {-0.5f, 2.09442711f}, {0.25f, 1.31812406f},
         {0.99999994f, 0.000345277949f});
+}
+
+TEST(Atan, IsAccurate) {
+  // Every centre, the bounds between them, and where the formulas end.
+  const Range all = {-10, 10}, first = {0.37, 0.45}, second = {0.68, 0.73}, huge = {1e3, 1e38}, tiny = {-1e-20, 1e-20};
+  ACCURACY(dAtan, atan(x), all, first, second, {1.18, 1.19}, {2.43, 2.44}, huge, tiny, {1e-290, 1e-270},
+           {1e280, 1e307});
+  ACCURACY(sAtan, atan(x), all, first, second, {1.7, 1.8}, {2.6, 2.8}, huge, tiny, {0x1p-126, 1e-30});
+  ACCURACY(dAtanpi, atan(x) / Real::pi(), all, first, second, {1.18, 1.19}, {2.43, 2.44}, huge, tiny, {0, 1e-307});
+  ACCURACY(sAtanpi, atan(x) / Real::pi(), all, first, second, {1.7, 1.8}, {2.6, 2.8}, huge, tiny, {0, 1e-37});
+}
+
+TEST(Atan, SpecialValues) {
+  SPECIAL(dAtan, {0, 0}, {-0.0, -0.0}, {inf, pi / 2}, {-inf, -pi / 2}, {largest, pi / 2}, {0x1p993, pi / 2},
+          {smallest, smallest}, {-0x1p-1020, -0x1p-1020}, {0x1p-906, 0x1p-906}, {1, pi / 4}, {-1, -pi / 4},
+          {0.5, 0.46364760900080609}, {1.5, 0.98279372324732905}, {qnan, qnan});
+  SPECIAL(sAtan, {0, 0}, {-0.0, -0.0}, {inf, pi / 2}, {-inf, -pi / 2}, {3.4028235e38, pi / 2}, {qnan, qnan});
+  SPECIAL(dAtanpi, {0, 0}, {-0.0, -0.0}, {inf, 0.5}, {-inf, -0.5}, {largest, 0.5}, {1, 0.25}, {-1, -0.25},
+          {0.5, 0.14758361765043326}, {-2.2e-308, -7.002817496043395e-309}, {smallest, 0}, {qnan, qnan});
+  SPECIAL(sAtanpi, {0, 0}, {-0.0, -0.0}, {inf, 0.5}, {-inf, -0.5}, {3.4028235e38, 0.5}, {1, 0.25}, {-1, -0.25},
+          {0.5, 0.147583619f}, {2, 0.352416396f}, {0x1.fffffep-126, 7.48342846e-39f}, {0x1p-149, 0}, {qnan, qnan});
+  KNOWN(sAtan, ha, {1, 0.785398185f}, {0.5f, 0.463647604f}, {2, 1.10714877f}, {0x1p-149f, 0x1p-149f});
+  KNOWN(sAtan, ep, {1, 0.78531599f}, {-1, -0.78531599f}, {0x1p-20f, 0x1p-20f * 0.999775231f});
+  SAME_BITS(dAtan, {0xFFF0000000000005, 0xFFF8000000000005});
+  SAME_BITS(dAtanpi, {0x7FF0000000000005, 0x7FF8000000000005});
+
+  const FlushToZero mode;
+  SPECIAL(dAtan, {smallest, 0}, {-smallest, -0.0}, {0x1p-1020, 0x1p-1020}, {inf, pi / 2});
+  SPECIAL(sAtan, {0x1p-149, 0}, {-0x1p-149, -0.0});
+  SPECIAL(dAtanpi, {-smallest, -0.0}, {0x1p-1022, 0}, {0x1p-1020, 2.833052026607821e-308});
+  SPECIAL(sAtanpi, {0x1.fffffep-126, 0}, {0x1p-126, 0});
+  ACCURACY(dAtan, atan(x), {0x1p-1020, 1e-290});
+}
+
+TEST(Atan2, IsAccurate) {
+  for (Range x : {Range{-3, 3}, {0.9, 1.1}, {-1e-5, -1e-6}, {1e20, 1e30}}) {
+    ACCURACY2(dAtan2, atan2(x, y), {-3, 3}, x);
+    ACCURACY2(sAtan2, atan2(x, y), {-3, 3}, x);
+    ACCURACY2(dAtan2pi, atan2(x, y) / Real::pi(), {-3, 3}, x);
+    ACCURACY2(sAtan2pi, atan2(x, y) / Real::pi(), {-3, 3}, x);
+  }
+  // Where the formulas end.
+  ACCURACY2(dAtan2, atan2(x, y), {1e-308, 1e-260}, {-1e-270, 1e-270});
+  ACCURACY2(dAtan2, atan2(x, y), {1e250, largest}, {-largest, largest});
+  ACCURACY2(dAtan2pi, atan2(x, y) / Real::pi(), {1e-300, 1e-260}, {1, 1e30});
+  ACCURACY2(sAtan2, atan2(x, y), {1e-38, 1e-28}, {-1e-30, 1e-30});
+  ACCURACY2(sAtan2pi, atan2(x, y) / Real::pi(), {1e30, 3e38}, {-3e38, 3e38});
+
+  // Differences of tiny arguments must not be flushed.
+  const FlushToZero mode;
+  ACCURACY2(dAtan2, atan2(x, y), {0x1p-1020, 0x1p-1010}, {0x1p-1020, 0x1p-1010});
+  ACCURACY2(sAtan2, atan2(x, y), {0x1p-124, 0x1p-115}, {0x1p-124, 0x1p-115});
+}
+
+TEST(Atan2, SpecialValues) {
+  // The angle of the point (x, y) in eighths of a turn.
+  const struct {
+    double y, x, eighths;
+  } cases[] = {{0, 0, 0},       {-0.0, 0, -0.0},   {0, -0.0, 4},    {-0.0, -0.0, -4},  {0, 5, 0},
+               {-0.0, 5, -0.0}, {0, -5, 4},        {-0.0, -5, -4},  {5, 0, 2},         {-5, 0, -2},
+               {5, -0.0, 2},    {-5, -0.0, -2},    {inf, inf, 1},   {inf, -inf, 3},    {-inf, -inf, -3},
+               {inf, 2, 2},     {-inf, -2, -2},    {inf, 0, 2},     {2, inf, 0},       {-2, inf, -0.0},
+               {2, -inf, 4},    {-2, -inf, -4},    {0, -inf, 4},    {0, inf, 0},       {qnan, 1, qnan},
+               {1, qnan, qnan}, {inf, qnan, qnan}, {0, qnan, qnan}, {qnan, -inf, qnan}};
+  for (const auto& [y, x, eighths] : cases) {
+    const double angle = eighths * (pi / 4);
+    SPECIAL2(dAtan2, {y, x, angle});
+    SPECIAL2(sAtan2, {y, x, angle});
+    const int status = y == 0 && x == 0 ? ZEM_DOMAIN : ZEM_OK;
+    SPECIAL2(dAtan2pi, {y, x, eighths / 4, status});
+    SPECIAL2(sAtan2pi, {y, x, eighths / 4, status});
+  }
+  SPECIAL2(dAtan2, {smallest, 1, smallest}, {1e-300, -1, pi}, {1, 1e-300, pi / 2}, {smallest, smallest, pi / 4});
+  SPECIAL2(sAtan2, {0x1p-149, 0x1p-149, pi / 4}, {3e38, -3e38, 0.75 * pi}, {0x1p-149, 1, 0x1p-149});
+  SPECIAL2(dAtan2pi, {1, 1, 0.25}, {1, -1, 0.75}, {-1, -1, -0.75}, {2 * smallest, 1, smallest}, {smallest, 1, 0},
+           {smallest, -1, 1}, {0x1p80, 1, 0.5});
+  SPECIAL2(sAtan2pi, {1, 1, 0.25}, {1, -1, 0.75}, {-1, -1, -0.75}, {0x1p-149, 0x1p-149, 0.25});
+
+  // Of two NaNs the first argument's is the result.
+  const double y = std::bit_cast<double>(0x7FF8000000000005), x = std::bit_cast<double>(0x7FF8000000000007);
+  for (auto* kernel : qor_zem_kernel_dAtan2_ttab) {
+    double r;
+    kernel(1, &y, &x, &r);
+    EXPECT_EQ(std::bit_cast<std::uint64_t>(r), 0x7FF8000000000005);
+  }
+
+  const FlushToZero mode;
+  SPECIAL2(dAtan2, {smallest, 1, 0}, {1, -smallest, pi / 2}, {1e-310, 1e-300, 0}, {-smallest, -smallest, -pi});
+  SPECIAL2(sAtan2, {0x1p-149, 1, 0}, {1, -0x1p-149, pi / 2}, {-0x1p-149, -0x1p-149, -pi});
+  SPECIAL2(dAtan2pi, {smallest, 0, 0, ZEM_DOMAIN}, {smallest, -smallest, 1, ZEM_DOMAIN}, {-1, smallest, -0.5});
+  SPECIAL2(sAtan2pi, {0x1p-149, 0, 0, ZEM_DOMAIN}, {0x1p-149, -0x1p-149, 1, ZEM_DOMAIN}, {-1, 0x1p-149, -0.5});
+}
+
+TEST(Atan2, KnownBits) {
+  const auto angle = [](auto* kernel, auto y, auto x) {
+    decltype(y) r;
+    kernel(1, &y, &x, &r);
+    return r;
+  };
+  EXPECT_EQ(angle(qor_zem_kernel_dAtan2_ttab[la], 1.0, 1.0), pi / 4);
+  EXPECT_EQ(angle(qor_zem_kernel_dAtan2_ttab[la], 3.0, 4.0), 0.6435011087932845);
+  EXPECT_EQ(angle(qor_zem_kernel_dAtan2_ttab[ha], 1.0, -1.0), 0.75 * pi);
+  EXPECT_EQ(angle(qor_zem_kernel_sAtan2_ttab[la], 5.0f, 5.0f), 0.785398126f);
+  EXPECT_EQ(angle(qor_zem_kernel_sAtan2_ttab[ha], 5.0f, -5.0f), 2.3561945f);
 }

@@ -2,15 +2,11 @@
 //
 // Near zero by the series asin s = s + s q(s^2). From |x| = 1/2 on by half the angle, with t = (1 - |x|) / 2:
 // asin |x| = pi/2 - 2 asin sqrt(t) and acos |x| = 2 asin sqrt(t).
-#include <type_traits>
-
 #include "vm/frame/kernel.hpp"
 
 namespace qor::vm {
 namespace {
 
-template <class T>
-inline constexpr bool is_float = std::is_same_v<T, float>;
 // x with its sign turned where that of `sign` is set.
 QOR_INLINE auto flip(auto x, auto sign) { return x ^ sign_of(sign); }
 
@@ -25,27 +21,27 @@ struct Precision<float> {
   static constexpr float inverse_pi = 0x1.46p-2f, inverse_pi_sine = -4.94902561e-05f,
                          inverse_pi_cosine = inverse_pi_sine;
 
-  static auto head(auto x) { return as<float>(as<std::uint32_t>(x) & 0xFFFFE000); }
+  QOR_INLINE static auto head(auto x) { return as<float>(as<std::uint32_t>(x) & 0xFFFFE000); }
   // 1/sqrt(t) to 12 bits, but 0 for t = 0. The corrections below reach up to a relative error of 1.7 * 2^-12.
-  static auto inverse_root(auto t) {
+  QOR_INLINE static auto inverse_root(auto t) {
     return as<float>(as<std::uint32_t>(rsqrt_estimate(t)) & 0xFFFFF000 & as<std::uint32_t>(t >= 0x1p-32f));
   }
   // 2 (t r^2 - 1)
-  static auto defect(auto root, auto low, auto r) {
+  QOR_INLINE static auto defect(auto root, auto low, auto r) {
     const auto high = head(root);
     return ((high * r - 2.0f) + low * r) + (root - high) * r;
   }
   // (1 - (1 + e/2)^(-1/2)) / e
-  static auto correction(auto e) { return 0.25000003f - e * 0.0937500298f; }
-  static auto series(auto y) {
+  QOR_INLINE static auto correction(auto e) { return 0.25000003f - e * 0.0937500298f; }
+  QOR_INLINE static auto series(auto y) {
     return series(y, 0.166667923f, 0.0749436766f, 0.0455576926f, 0.0238239374f, 0.0426903032f);
   }
-  static auto series_in_half_turns(auto y) {
+  QOR_INLINE static auto series_in_half_turns(auto y) {
     return series(y, 0.0530520491f, 0.0238553118f, 0.0145014636f, 0.00758339465f, 0.0135887461f);
   }
 
  private:
-  static auto series(auto y, float q1, float q2, float q3, float q4, float q5) {
+  QOR_INLINE static auto series(auto y, float q1, float q2, float q3, float q4, float q5) {
     return (((y * y) * (y * q5 + q4) + (y * q3 + q2)) * y + q1) * y;
   }
 };
@@ -56,31 +52,33 @@ struct Precision<double> {
   static constexpr double inverse_pi = 0x1.45f307p-2, inverse_pi_sine = -2.0598845603958264e-09,
                           inverse_pi_cosine = -2.0598845557518669e-09;
 
-  static auto head(auto x) { return as<double>(as<std::uint64_t>(x) & 0xFFFFFFFFFC000000); }
+  QOR_INLINE static auto head(auto x) { return as<double>(as<std::uint64_t>(x) & 0xFFFFFFFFFC000000); }
   // 1/sqrt(t) to 13 bits, but 0 for t = 0.
-  static auto inverse_root(auto t) { return as<double>(as<std::uint64_t>(estimate(t)) & 0xFFFFFF0000000000); }
-  static auto estimate(auto t) {
+  QOR_INLINE static auto inverse_root(auto t) {
+    return as<double>(as<std::uint64_t>(estimate(t)) & 0xFFFFFF0000000000);
+  }
+  QOR_INLINE static auto estimate(auto t) {
     const auto r = t.map([](auto x) { return _mm_cvtps_pd(_mm_rsqrt_ps(_mm_cvtpd_ps(x))); }, t);
     return r & as<double>(t >= 0x1p-255);
   }
-  static auto defect(auto root, auto low, auto r) { return (root * r - 2.0) + low * r; }
-  static auto correction(auto e) {
+  QOR_INLINE static auto defect(auto root, auto low, auto r) { return (root * r - 2.0) + low * r; }
+  QOR_INLINE static auto correction(auto e) {
     return polynomial(e, 0.24999999999999725, -0.09374999999999499, 0.039062512973409326, -0.017089852669219818);
   }
-  static auto series(auto y) {
+  QOR_INLINE static auto series(auto y) {
     return series(y, 0.1666666666666473, 0.07500000000425497, 0.04464285677580543, 0.030381960865917483,
                   0.022371723076271322, 0.01736016508782006, 0.013881175183171264, 0.012193412839768863,
                   0.006431771759956202, 0.01977260036715805, -0.016582846167623556, 0.03214361600781685);
   }
-  static auto series_in_half_turns(auto y) {
+  QOR_INLINE static auto series_in_half_turns(auto y) {
     return series(y, 0.05305164769729228, 0.0238732414651387, 0.014210262659225894, 0.009670878505270576,
                   0.007121140626143208, 0.00552591217323582, 0.004418515292652504, 0.0038812838532187983,
                   0.0020472965368717776, 0.006293814172427656, -0.0052784838762195635, 0.010231630752983653);
   }
 
  private:
-  static auto series(auto y, double q1, double q2, double q3, double q4, double q5, double q6, double q7, double q8,
-                     double q9, double q10, double q11, double q12) {
+  QOR_INLINE static auto series(auto y, double q1, double q2, double q3, double q4, double q5, double q6, double q7,
+                                double q8, double q9, double q10, double q11, double q12) {
     const auto y2 = y * y;
     const auto top = (y * q12 + q11) * y2 + (y * q10 + q9), middle = (y * q8 + q7) * y2 + (y * q6 + q5);
     return (((((y2 * y2) * top + middle) * y2 + (y * q4 + q3)) * y + q2) * y + q1) * y;
@@ -126,15 +124,15 @@ struct Arc {
     r = (x - x) / (x - x);
     return ZEM_DOMAIN;
   }
-  static auto outside(auto x) { return abs(x) > T(1); }
+  QOR_INLINE static auto outside(auto x) { return abs(x) > T(1); }
 };
 
 template <class T>
 struct Asin : Arc<T> {
-  static constexpr const char* name = is_float<T> ? "vsAsin" : "vdAsin";
-  static constexpr float ulp = is_float<T> ? 0.8f : 0.9f;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsAsin" : "vdAsin";
+  static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.9f;
 
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     using P = Precision<T>;
     const Reduced s(x);
     const auto [root, rest] = s.root();
@@ -148,10 +146,10 @@ struct Asin : Arc<T> {
 
 template <class T>
 struct Acos : Arc<T> {
-  static constexpr const char* name = is_float<T> ? "vsAcos" : "vdAcos";
-  static constexpr float ulp = is_float<T> ? 0.8f : 0.85f;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsAcos" : "vdAcos";
+  static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.85f;
 
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     using P = Precision<T>;
     const Reduced s(x);
     const auto [root, far_rest] = s.root();
@@ -165,10 +163,10 @@ struct Acos : Arc<T> {
 // The leading products with 1/pi are exact. Small arguments are scaled up, so that a subnormal result is rounded once.
 template <class T>
 struct Asinpi : Arc<T> {
-  static constexpr const char* name = is_float<T> ? "vsAsinpi" : "vdAsinpi";
-  static constexpr float ulp = is_float<T> ? 0.8f : 1.0f;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsAsinpi" : "vdAsinpi";
+  static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 1.0f;
 
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     using P = Precision<T>;
     const Reduced s(x);
     const auto [root, rest] = s.root();
@@ -186,10 +184,10 @@ struct Asinpi : Arc<T> {
 
 template <class T>
 struct Acospi : Arc<T> {
-  static constexpr const char* name = is_float<T> ? "vsAcospi" : "vdAcospi";
-  static constexpr float ulp = is_float<T> ? 0.8f : 0.85f;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsAcospi" : "vdAcospi";
+  static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.85f;
 
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     using P = Precision<T>;
     const Reduced s(x);
     const auto [root, far_rest] = s.root();
@@ -206,11 +204,11 @@ struct Acospi : Arc<T> {
 struct FastDouble {
   using T = double;
   static constexpr float asin_ulp = 5e6f, acos_ulp = 5e6f;
-  static auto root(auto t) {
+  QOR_INLINE static auto root(auto t) {
     const auto r = Precision<double>::estimate(t), h = (t + t) * r, e = r * h - 2.0;
     return h - (0.24999999999999725 - 0.09374999999999499 * e) * (h * e);
   }
-  static auto series(auto y) {
+  QOR_INLINE static auto series(auto y) {
     const auto y2 = y * y;
     return (((y * 0.03793606048822283 + 0.014101564261929104) * y2 + (y * 0.031911494806822795 + 0.04450169698102671)) *
                 y2 +
@@ -221,15 +219,15 @@ struct FastDouble {
 struct FastFloat {
   using T = float;
   static constexpr float asin_ulp = 2.3f, acos_ulp = 1.25f;
-  static auto root(auto t) {
+  QOR_INLINE static auto root(auto t) {
     const auto half = sqrt(t);
     return half + half;
   }
-  static auto series(auto y) { return Precision<float>::series(y); }
+  QOR_INLINE static auto series(auto y) { return Precision<float>::series(y); }
 };
 struct FastestFloat : FastFloat {
   static constexpr float acos_ulp = 540;
-  static auto series(auto y) { return (y * 0.0960820764f + 0.164515287f) * y + 3.18006023e-05f; }
+  QOR_INLINE static auto series(auto y) { return (y * 0.0960820764f + 0.164515287f) * y + 3.18006023e-05f; }
 };
 
 template <class Level>
@@ -238,7 +236,7 @@ struct FastAsin : Arc<typename Level::T> {
   static constexpr const char* name = Asin<T>::name;
   static constexpr float ulp = Level::asin_ulp;
 
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     const Reduced s(x);
     const auto v = select(s.near, s.size, Level::root(s.t)), asin = Level::series(s.square) * v + v;
     r = flip(select(s.near, asin, Precision<T>::half_pi - asin), x);
@@ -252,7 +250,7 @@ struct FastAcos : Arc<typename Level::T> {
   static constexpr const char* name = Acos<T>::name;
   static constexpr float ulp = Level::acos_ulp;
 
-  static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto x, auto& r) {
     const Reduced s(x);
     const auto v = select(s.near, -s.size, Level::root(s.t));
     r = flip(Level::series(s.square) * v + v, x) + s.start(x, Precision<T>::half_pi);
