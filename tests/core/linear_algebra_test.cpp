@@ -121,8 +121,16 @@ TYPED_TEST(LinearAlgebra, FactorsAndInverts) {
 
   Matrix<T> indefinite([](int i, int j) { return i == j ? 1 : 2; });
   EXPECT_EQ(linalg::potrf('L', n, indefinite.data(), ld), 2);
-  // More than the system's libraries can count.
-  EXPECT_EQ(linalg::potrf('L', n, indefinite.data(), std::int64_t{1} << 32), -4);
+}
+
+// More than the system's libraries can count.
+TYPED_TEST(LinearAlgebra, RefusesArraysBeyondTheSystems) {
+  const std::int64_t huge = std::int64_t{1} << 32;
+  Matrix<TypeParam> r = this->positive;
+  EXPECT_EQ(linalg::potrf('L', n, r.data(), huge), -4);
+  EXPECT_EXIT(linalg::syr('U', n, TypeParam(1), this->a.data(), 1, r.data(), huge), testing::ExitedWithCode(3),
+              "cannot handle an array of this size");
+  EXPECT_EQ(r, this->positive);
 }
 
 TYPED_TEST(LinearAlgebra, FindsEigenvalues) {
