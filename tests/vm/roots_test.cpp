@@ -159,3 +159,61 @@ TEST(Hypot, IsExactForPythagoras) {
   _zemdHypotI(3, a, 1, b, 1, r, 2);
   EXPECT_TRUE(r[0] == 5 && r[2] == 13 && r[4] == 101);
 }
+
+// Pairs of all magnitudes, with quotients from none to huge and many near a half.
+template <class T>
+void remainders_are_exact(const char* name, void (*function)(int, const T*, const T*, T*),
+                          int (*exact)(mpfr_t, mpfr_srcptr, mpfr_srcptr, mpfr_rnd_t)) {
+  const double top = std::numeric_limits<T>::max(), bottom = std::numeric_limits<T>::denorm_min();
+  std::vector<T> a, b, quotients = sample<T>({-1e5, 1e5}, 60);
+  for (T y : sample<T>({bottom, top}, 60)) {
+    for (T x : sample<T>({-top, top}, 60)) a.push_back(x), b.push_back(y);
+    for (T q : quotients) a.push_back(std::round(q) * T(0.5) * y), b.push_back(y);
+    for (T x : {y, std::nextafter(y, T(0)), y / 2, std::nextafter(y / 2, y), T(bottom)}) a.push_back(x), b.push_back(y);
+  }
+  std::vector<T> r(a.size());
+  function(int(a.size()), a.data(), b.data(), r.data());
+  for (std::size_t i = 0; i < a.size(); ++i) {
+    if (std::isinf(a[i])) continue;
+    const T wanted = Real::make([&](auto out) { exact(out, Real(a[i]).v, Real(b[i]).v, MPFR_RNDN); }).template to<T>();
+    ASSERT_TRUE(same(r[i], wanted)) << name << " " << std::hexfloat << a[i] << ", " << b[i] << " gives " << r[i]
+                                    << ", not " << wanted;
+  }
+}
+TEST(Remainder, IsExact) {
+  remainders_are_exact("dRemainder", _zemdRemainder, mpfr_remainder);
+  remainders_are_exact("sRemainder", _zemsRemainder, mpfr_remainder);
+  remainders_are_exact("dFmod", _zemdFmod, mpfr_fmod);
+  remainders_are_exact("sFmod", _zemsFmod, mpfr_fmod);
+}
+TEST(Remainder, SpecialValues) {
+  SPECIAL2(dRemainder, {7, 2, -1}, {6, 4, -2}, {2, 4, 2}, {-4, 2, -0.0}, {4, -2, 0}, {-0.0, 3, -0.0}, {-5, inf, -5},
+           {1, 0, qnan, ZEM_DOMAIN}, {inf, 0, qnan, ZEM_DOMAIN}, {inf, 2, qnan}, {qnan, 0, qnan},
+           {0x1.8p1023, 0x1p1023, -0x1p1022});
+  SPECIAL2(sRemainder, {7, 2, -1}, {6, 4, -2}, {2, 4, 2}, {-4, 2, -0.0}, {4, -2, 0}, {-0.0, 3, -0.0}, {-5, inf, -5},
+           {1, 0, qnan, ZEM_DOMAIN}, {inf, 0, qnan, ZEM_DOMAIN}, {inf, 2, qnan}, {qnan, 0, qnan});
+  SPECIAL2(dFmod, {-5.5, 2, -1.5}, {5.5, -2, 1.5}, {-6, 3, -0.0}, {-0.0, 3, -0.0}, {-5, inf, -5},
+           {1, 0, qnan, ZEM_SINGULARITY}, {inf, 2, qnan, ZEM_SINGULARITY}, {inf, largest, qnan, ZEM_SINGULARITY},
+           {qnan, 0, qnan}, {0x1p40 + 0.5, 1, 0.5}, {-0x1p53, 1, -0.0});
+  SPECIAL2(sFmod, {-5.5, 2, -1.5}, {5.5, -2, 1.5}, {-6, 3, -0.0}, {-0.0, 3, -0.0}, {-5, inf, -5},
+           {1, 0, qnan, ZEM_SINGULARITY}, {inf, 2, qnan, ZEM_SINGULARITY}, {inf, largest_float, qnan, ZEM_SINGULARITY},
+           {qnan, 0, qnan});
+  const double one = 1, zero = 0;
+  const float one_float = 1, zero_float = 0;
+  double r;
+  float r_float;
+  _zemdRemainder(1, &one, &zero, &r);
+  EXPECT_TRUE(std::signbit(r));
+  _zemsRemainder(1, &one_float, &zero_float, &r_float);
+  EXPECT_FALSE(std::signbit(r_float));
+  _zemdFmod(1, &one, &zero, &r);
+  EXPECT_FALSE(std::signbit(r));
+}
+// The mode decides about a subnormal result only for Fmod of floats.
+TEST(Remainder, OfSubnormalNumbers) {
+  const FlushToZero mode;
+  SPECIAL2(dRemainder, {8 * smallest, 3 * smallest, -smallest}, {1, 3 * smallest, smallest});
+  SPECIAL2(dFmod, {8 * smallest, 3 * smallest, 2 * smallest}, {-2 * smallest, 3 * smallest, -2 * smallest});
+  SPECIAL2(sFmod, {-8 * smallest_float, 3 * smallest_float, -0.0},
+           {2 * smallest_float, 3 * smallest_float, 2 * smallest_float});
+}
