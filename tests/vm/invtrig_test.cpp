@@ -196,3 +196,33 @@ TEST(Atan2, KnownBits) {
   EXPECT_EQ(angle(qor_zem_kernel_sAtan2_ttab[la], 5.0f, 5.0f), 0.785398126f);
   EXPECT_EQ(angle(qor_zem_kernel_sAtan2_ttab[ha], 5.0f, -5.0f), 2.3561945f);
 }
+
+TEST(InverseCircular, ReportsTheFunctionsName) {
+  static std::string name;
+  _zemSetErrorCallBack([](ZemErrorContext* context) -> int32_t {
+    name = context->name;
+    return 0;
+  });
+  const auto expect = [](const char* wanted, auto& table, auto x) {
+    for (auto* kernel : table) {
+      auto r = x;
+      name.clear();
+      if constexpr (requires { kernel(1, &x, &r); })
+        kernel(1, &x, &r);
+      else
+        kernel(1, &x, &x, &r);
+      EXPECT_EQ(name, wanted);
+    }
+  };
+  expect("vdAsin", qor_zem_kernel_dAsin_ttab, 2.0);
+  expect("vsAsin", qor_zem_kernel_sAsin_ttab, 2.0f);
+  expect("vdAcos", qor_zem_kernel_dAcos_ttab, 2.0);
+  expect("vsAcos", qor_zem_kernel_sAcos_ttab, 2.0f);
+  expect("vdAsinpi", qor_zem_kernel_dAsinpi_ttab, 2.0);
+  expect("vsAsinpi", qor_zem_kernel_sAsinpi_ttab, 2.0f);
+  expect("vdAcospi", qor_zem_kernel_dAcospi_ttab, 2.0);
+  expect("vsAcospi", qor_zem_kernel_sAcospi_ttab, 2.0f);
+  expect("vdAtan2pi", qor_zem_kernel_dAtan2pi_ttab, 0.0);
+  expect("vsAtan2pi", qor_zem_kernel_sAtan2pi_ttab, 0.0f);
+  _zemClearErrorCallBack();
+}

@@ -17,7 +17,7 @@ struct Precision;
 template <>
 struct Precision<float> {
   static constexpr float half_pi = 0x1.921fb6p0f, half_pi_low = -0x1.777a5cp-25f;
-  // 1/pi as a head and a rest, which belongs into the series.
+  // 1/pi as a head, and as a rest that the series in half turns begins with.
   static constexpr float inverse_pi = 0x1.46p-2f, inverse_pi_sine = -4.94902561e-05f,
                          inverse_pi_cosine = inverse_pi_sine;
 

@@ -97,7 +97,7 @@ struct Terms {
 
 // Each adds the terms for a point whose x is negative where `left` holds, so that half a turn less them is its angle.
 struct Radians {
-  // Its floats are short enough to add without an error.
+  // The floats here have 21 bits, which leaves room for those of a sum; what they lack stands in the low parts.
   template <class T>
   static constexpr T half_turn = sizeof(T) == 4 ? T(0x1.921fcp1) : T(0x1.921fb54442d18p1);
 
