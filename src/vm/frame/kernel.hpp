@@ -305,7 +305,7 @@ template <class K, std::size_t I, std::size_t O>
   constexpr int lanes = Vec<In>::lanes;
   for (; i < end; i += lanes) {
     const int live = end - i < lanes ? int(end - i) : lanes;
-    std::array<Vec<In>, I> x;
+    std::array<Vec<In>, I> x{};
     std::array<Vec<Out>, O> y;
     if (live == lanes) {
       repeat<I>([&](auto j) { a[j].load(i, x[j]); });

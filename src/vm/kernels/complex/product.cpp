@@ -1,0 +1,138 @@
+// Mul and MulByConj. Complex floats are multiplied in double. Complex doubles get the nearest sum of both products; the
+// contiguous kernel alone rounds by way of the 80-bit format, which shows in one part of 2,000.
+#include "vm/frame/kernel.hpp"
+#include "vm/kernels/complex/exact.hpp"
+
+namespace qor::vm {
+namespace {
+
+template <class T, bool by_conj, Form form>
+struct ProductBase {
+  using In = std::complex<T>;
+  using Out = std::complex<T>;
+  static constexpr const char* name = sizeof(T) == 4
+                                          ? (by_conj ? (form == Form::strided ? "vcMulByConjI" : "vcMulByConj")
+                                                     : (form == Form::strided ? "vcMulI" : "vcMul"))
+                                          : (by_conj ? (form == Form::strided ? "vzMulByConjI" : "vzMulByConj")
+                                                     : (form == Form::strided ? "vzMulI" : "vzMul"));
+
+  // An overflow counts unless an operand was infinite or no number; the contiguous kernel passes over zeros too.
+  static int status(In a, In b, In r) {
+    if (!is_infinite(r)) return ZEM_OK;
+    return form == Form::contiguous && (has_zero(a) || has_zero(b)) ? ZEM_OK : ZEM_OVERFLOW;
+  }
+};
+
+template <bool by_conj, Form form>
+struct ProductFloat : ProductBase<float, by_conj, form> {
+  using Complex = std::complex<float>;
+  static constexpr Environment environment = {.sse = form == Form::contiguous ? Sse::callers : Sse::by_mode};
+
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
+    const auto x = widen(a.re), y = widen(a.im), u = widen(b.re), v = widen(by_conj ? -b.im : b.im);
+    r.re = narrow(x * u - y * v);
+    r.im = narrow(x * v + y * u);
+    return not_finite(r.re) | not_finite(r.im);
+  }
+  static int lane(Complex a, Complex b, Complex& r) {
+    if (is_finite(a) && is_finite(b)) return ProductFloat::status(a, b, r);
+    r = special_product<by_conj>(a, b);
+    return ZEM_OK;
+  }
+};
+
+template <bool by_conj, Form form>
+struct ProductDouble : ProductBase<double, by_conj, form> {
+  using Complex = std::complex<double>;
+  static constexpr Environment environment =
+      form == Form::contiguous ? Environment{X87::extended_precision, Sse::plain} : Environment{};
+
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
+    using V = decltype(a.re);
+    const Halves<V> x(a.re), y(a.im), u(b.re), v(by_conj ? -b.im : b.im);
+    // Zero parts are no trouble, but the sums' low parts would take the sign of a zero away.
+    const auto beyond = [](V part) { return beyond_halves(part, 0x5FD6A09E) & ~(part == 0.0); };
+    auto flagged = (beyond(a.re) | beyond(a.im)) | (beyond(b.re) | beyond(b.im));
+    const auto round = [&](const Dot<V>& d) {
+      const V result = d.low + d.high;
+      if constexpr (form == Form::contiguous) {
+        const V rest = (d.high - result) + d.low;
+        flagged |= result + rest * (1 + 0x1p-8) != result;  // too close to the middle between two numbers
+      }
+      return select(result == 0.0, d.plain, result);
+    };
+    r.re = round(dot(x, u, -y, v));
+    r.im = round(dot(x, v, y, u));
+    return flagged;
+  }
+
+  static int lane(Complex a, Complex b, Complex& r) {
+    if (!is_finite(a) || !is_finite(b)) {
+      r = special_product<by_conj>(a, b);
+      return ZEM_OK;
+    }
+    const double x = a.real(), y = a.imag(), u = b.real(), v = by_conj ? -b.imag() : b.imag();
+    if constexpr (form == Form::contiguous) {
+      if (!has_zero(a) && !has_zero(b)) {
+        r = {double(extended_dot(x, u, -y, v)), double(extended_dot(y, u, x, v))};
+        return ProductDouble::status(a, b, r);
+      }
+    }
+    // Products of two doubles are exact in 113 bits.
+    const __float128 X = treated(x), Y = treated(y), U = treated(u), V = treated(v);
+    r = {treated(double(X * U - Y * V)), treated(double(Y * U + X * V))};
+    return ProductDouble::status(a, b, r);
+  }
+};
+
+// The plain formula, and the better one where the two products nearly cancel.
+template <class T, bool by_conj>
+struct FastProduct : ProductBase<T, by_conj, Form::fast> {
+  using Complex = std::complex<T>;
+  using Exact =
+      std::conditional_t<sizeof(T) == 4, ProductFloat<by_conj, Form::fast>, ProductDouble<by_conj, Form::fast>>;
+  static constexpr int registers = 2;
+
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
+    using V = decltype(a.re);
+    const V v = by_conj ? -b.im : b.im, p = a.im * v, q = a.re * v;
+    r.re = a.re * b.re - p;
+    r.im = a.im * b.re + q;
+    constexpr T small = sizeof(T) == 4 ? T(0x1p-10) : T(0x1p-20);
+    return ~(small * abs(p) < abs(r.re)) | ~(small * abs(q) < abs(r.im));
+  }
+  static auto wide(auto flagged, auto a, auto b, auto& r) {
+    auto better = r;
+    const auto remaining = Exact::vector(a, b, better);
+    r.re = select(flagged, better.re, r.re);
+    r.im = select(flagged, better.im, r.im);
+    return flagged & remaining;
+  }
+  static void lane(Complex a, Complex b, Complex& r) { Exact::lane(a, b, r); }
+};
+
+template <Form form>
+using CMul = ProductFloat<false, form>;
+template <Form form>
+using CMulByConj = ProductFloat<true, form>;
+template <Form form>
+using ZMul = ProductDouble<false, form>;
+template <Form form>
+using ZMulByConj = ProductDouble<true, form>;
+template <class T>
+using FastMul = FastProduct<T, false>;
+template <class T>
+using FastMulByConj = FastProduct<T, true>;
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+#define PRODUCT(function, K, fast)                      \
+  QOR_BINARY_UNIT(function, la_ha, K<Form::contiguous>) \
+  QOR_BINARY_STRIDED(function, la_ha, K<Form::strided>) \
+  QOR_BINARY(function, ep, fast)
+PRODUCT(cMul, CMul, FastMul<float>)
+PRODUCT(cMulByConj, CMulByConj, FastMulByConj<float>)
+PRODUCT(zMul, ZMul, FastMul<double>)
+PRODUCT(zMulByConj, ZMulByConj, FastMulByConj<double>)

@@ -1,0 +1,104 @@
+// Div. Complex floats are divided in double. Complex doubles take the numerator's sums and the divisor's square in two
+// parts each; the contiguous kernel alone rounds by way of the 80-bit format, which shows in one part of 2,000.
+#include "vm/frame/kernel.hpp"
+#include "vm/kernels/complex/exact.hpp"
+
+namespace qor::vm {
+namespace {
+
+template <Form form>
+struct DivFloat {
+  using In = std::complex<float>;
+  using Out = std::complex<float>;
+  static constexpr const char* name = form == Form::strided ? "vcDivI" : "vcDiv";
+  static constexpr Environment environment = {.sse = form == Form::contiguous ? Sse::callers : Sse::by_mode};
+
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
+    const auto x = widen(a.re), y = widen(a.im), u = widen(b.re), v = widen(b.im);
+    const auto inverse = 1.0 / (u * u + v * v);
+    r.re = narrow((x * u + y * v) * inverse);
+    r.im = narrow((y * u - x * v) * inverse);
+    return not_finite(r.re) | not_finite(r.im);
+  }
+  static int lane(In a, In b, In& r) {
+    if (!is_finite(a) || !is_finite(b) || (b.real() == 0 && b.imag() == 0)) {
+      r = special_quotient(a, b);
+      return ZEM_OK;
+    }
+    const bool zeros = has_zero(a) || has_zero(b);
+    if (form == Form::contiguous && !zeros) return ZEM_OVERFLOW;
+    const double x = a.real(), y = a.imag(), u = b.real(), v = b.imag(), square = u * u + v * v;
+    r = {float((x * u + y * v) / square), float((y * u - x * v) / square)};
+    return is_infinite(r) && form == Form::strided ? ZEM_OVERFLOW : ZEM_OK;
+  }
+};
+
+template <Form form>
+struct DivDouble {
+  using In = std::complex<double>;
+  using Out = std::complex<double>;
+  static constexpr const char* name = form == Form::strided ? "vzDivI" : "vzDiv";
+  static constexpr Environment environment =
+      form == Form::contiguous ? Environment{X87::extended_precision, Sse::plain} : Environment{};
+
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
+    using V = decltype(a.re);
+    const Halves<V> x(a.re), y(a.im), u(b.re), v(b.im);
+    const auto beyond = [](V part) { return beyond_halves(part, 0x5D6306FE); };
+    auto flagged = (beyond(a.re) | beyond(a.im)) | (beyond(b.re) | beyond(b.im));
+
+    // 1 / (u^2 + v^2) as high + low.
+    const V u2 = u.high * u.high, v2 = v.high * v.high, s = u2 + v2, s_rest = u2 - s;
+    const V rest = (u2 - (s + s_rest)) + (s_rest + v2);
+    const V lower = v.low * (v.whole + v.high) + u.low * (u.whole + u.high);
+    const V square = split(s).high, square_low = (rest + lower) + (s - square);
+    const V high = split(1.0 / square).high, e = (1.0 - square * high) - square_low * high, low = (e + 1.0) * e * high;
+
+    const auto divide = [&](const Dot<V>& d) {
+      const V n = split(d.high).high, n_low = (d.high - n) + d.low;
+      const V head = n * high, tail = n_low * high + (low * n + low * n_low), result = head + tail;
+      if constexpr (form == Form::contiguous) {
+        flagged |= result + ((head - result) + tail) * (1 + 0x1p-7) != result;
+      }
+      return result;
+    };
+    r.re = divide(dot(x, u, y, v));
+    r.im = divide(dot(y, u, -x, v));
+    return flagged;
+  }
+
+  static int lane(In a, In b, In& r) {
+    if (!is_finite(a) || !is_finite(b) || (b.real() == 0 && b.imag() == 0)) {
+      r = special_quotient(a, b);
+      return ZEM_OK;
+    }
+    const double x = a.real(), y = a.imag(), u = b.real(), v = b.imag();
+    const bool zeros = has_zero(a) || has_zero(b);
+    if constexpr (form == Form::contiguous) {
+      const long double X = x, Y = y, U = u, V = v, inverse = 1 / (V * V + U * U);
+      r = zeros ? In(double((X * U + Y * V) * inverse), double((Y * U - X * V) * inverse))
+                : In(double(extended_dot(x, u, y, v) * inverse), double(extended_dot(y, u, -x, v) * inverse));
+      return is_infinite(r) && !zeros ? ZEM_OVERFLOW : ZEM_OK;
+    } else {
+      if (v == 0) {
+        r = {x != 0 ? x / u : x * u + y * v, y != 0 ? y / u : y * u - x * v};
+      } else if (u == 0) {
+        r = {y != 0 ? y / v : x * u + y * v, x != 0 ? x / -v : y * u - x * v};
+      } else {
+        const __float128 X = treated(x), Y = treated(y), U = treated(u), V = treated(v), square = U * U + V * V;
+        r = {treated(double((X * U + Y * V) / square)), treated(double((Y * U - X * V) / square))};
+      }
+      return is_infinite(r) && form == Form::strided ? ZEM_OVERFLOW : ZEM_OK;
+    }
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_BINARY_UNIT(cDiv, la_ha_ep, DivFloat<Form::contiguous>)
+QOR_BINARY_STRIDED(cDiv, la_ha_ep, DivFloat<Form::strided>)
+QOR_BINARY_UNIT(zDiv, la_ha, DivDouble<Form::contiguous>)
+QOR_BINARY_STRIDED(zDiv, la_ha, DivDouble<Form::strided>)
+QOR_BINARY(zDiv, ep, DivDouble<Form::fast>)

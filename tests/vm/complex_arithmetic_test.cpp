@@ -1,0 +1,164 @@
+// Complex sums, products and quotients: special values, reports, and rounding against exact arithmetic.
+#include <random>
+
+#include "support/vector_math.hpp"
+
+namespace {
+
+using test::inf;
+using test::qnan;
+constexpr double nan_part = test::qnan;
+
+struct Case {
+  double ar, ai, br, bi, re, im;
+  int unit_status = ZEM_OK, strided_status = ZEM_OK;  // of LA and HA
+};
+
+template <class T>
+void check(const char* name, void (*const* unit)(int, const std::complex<T>*, const std::complex<T>*, std::complex<T>*),
+           void (*const* strided)(int, const std::complex<T>*, int, const std::complex<T>*, int, std::complex<T>*, int),
+           std::initializer_list<Case> cases, bool fast_reports = false) {
+  using Complex = std::complex<T>;
+  for (const Case& c : cases) {
+    for (int slot = 0; slot < 3; ++slot) {
+      for (const bool contiguous : {true, false}) {
+        const Complex a(T(c.ar), T(c.ai)), b(T(c.br), T(c.bi));
+        Complex r;
+        _zemClearErrStatus();
+        contiguous ? unit[slot](1, &a, &b, &r) : strided[slot](1, &a, 2, &b, 3, &r, 2);
+        const bool right = test::same(r.real(), T(c.re)) && test::same(r.imag(), T(c.im));
+        EXPECT_TRUE(right) << name << " " << test::level_name(slot) << (contiguous ? "" : " strided") << " of " << a
+                           << " and " << b << " is " << r << ", not " << c.re << ", " << c.im;
+        const int status = slot == 2 && !fast_reports ? ZEM_OK : contiguous ? c.unit_status : c.strided_status;
+        EXPECT_EQ(_zemGetErrStatus(), status) << name << " " << test::level_name(slot) << a << b << contiguous;
+      }
+    }
+  }
+}
+#define CHECK(function, ...) \
+  check(#function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab, __VA_ARGS__)
+
+constexpr int over = ZEM_OVERFLOW;
+
+TEST(ComplexSum, OverflowsButCarriesInfinities) {
+  CHECK(cAdd, {{3e38, 1, 3e38, 2, inf, 3, over, over},
+               {inf, 3e38, 0, 3e38, inf, inf},
+               {nan_part, 3e38, 1, 3e38, qnan, inf, over, over}});
+  CHECK(zSub, {{-1e308, 0, 1e308, 0, -inf, 0, over, over}, {inf, 0, inf, 0, qnan, 0}, {-0.0, 0, 0, 0, -0.0, 0}});
+  const std::complex<double> a[] = {{1, 2}, {-0.0, inf}};
+  std::complex<double> r[2];
+  _zemzConj(2, a, r);
+  EXPECT_EQ(r[0], std::complex<double>(1, -2));
+  EXPECT_EQ(r[1].imag(), -inf);
+}
+
+// Products where only the directions of infinite operands count.
+const std::initializer_list<Case> products = {
+    {1, 2, 3, 4, -5, 10},         {-0.0, -0.0, 3, 4, 0, -0.0},  {0, 0, inf, 1, qnan, qnan},
+    {inf, 0, 0, 0, qnan, qnan},   {inf, qnan, 1, 0, inf, qnan}, {1, 1, inf, qnan, inf, inf},
+    {inf, inf, 1, -1, inf, qnan}, {1, 2, inf, -inf, inf, inf},  {inf, 0, qnan, 1, qnan, qnan},
+    {1, 2, qnan, 1, qnan, qnan},  {qnan, inf, 1, 1, -inf, inf},
+};
+TEST(ComplexProduct, SpecialValues) {
+  CHECK(cMul, products);
+  CHECK(zMul, products);
+  CHECK(cMul, {{1e30, 0, 1e30, 0, inf, 0, ZEM_OK, over},
+               {1e-30, 1e-30, 1e-30, 0, 0, 0},
+               {1 + 0x1p-23, 1, 1 - 0x1p-23, 1, -0x1p-46, 2}});
+  CHECK(cMulByConj, {{1, 2, 3, 4, 11, 2}, {-0.0, -0.0, 3, 4, -0.0, 0}});
+  CHECK(zMul, {{1e300, 1e300, 1e10, 1e10, 0, inf, over, over},
+               {1e300, 0, 1e10, 1e10, inf, inf, ZEM_OK, over},
+               {1e-300, 1e-300, 1e-300, 1e-300, 0, 0},
+               {0x1p600, 0x1p600, 0x1p-100, 0x1p-100, 0, 0x1p501},
+               {1 + 0x1p-30, 1, 1 - 0x1p-30, 1, -0x1p-60, 2},
+               {3e-160, 1e-170, 1e-160, 1e-170, 3e-320, 0},
+               {-0.0, 0, 1, 0, -0.0, 0}});
+  CHECK(zMulByConj, {{1, 2, 3, 4, 11, 2}, {1e300, 1e300, 1e10, 1e10, inf, 0, over, over}, {-0.0, 0, 1, 0, 0, 0}});
+  // By way of 64 bits, 1 + 2^-53 + 2^-80 becomes 1.
+  const std::complex<double> a(1 + 0x1p-52, 0x1p-80), b(1 - 0x1p-53, -(1 + 0x1p-25));
+  std::complex<double> unit, strided;
+  _zemzMul(1, &a, &b, &unit);
+  _zemzMulI(1, &a, 2, &b, 2, &strided, 2);
+  EXPECT_EQ(unit.real(), 1);
+  EXPECT_EQ(strided.real(), 1 + 0x1p-52);
+}
+
+TEST(ComplexQuotient, SpecialValues) {
+  const std::initializer_list<Case> quotients = {
+      {2, 3, 0, 0, inf, inf},       {2, 3, -0.0, 0, -inf, -inf},  {1, 0, 0, 0, inf, qnan},
+      {0, 0, 0, 0, qnan, qnan},     {inf, 0, 0, 0, inf, qnan},    {qnan, 1, 0, 0, qnan, qnan},
+      {0, 0, inf, 1, 0, 0},         {1, 1, inf, qnan, 0, 0},      {1, 2, inf, -inf, -0.0, 0},
+      {3e38, 3e38, inf, inf, 0, 0}, {inf, qnan, 1, 0, inf, qnan}, {inf, 1, 1, 1, inf, -inf},
+      {inf, inf, 1, -1, qnan, inf}, {inf, 2, inf, 1, qnan, qnan}, {inf, 0, qnan, 1, qnan, qnan},
+      {1, 2, qnan, 1, qnan, qnan},  {-0.0, -0.0, 3, 4, -0.0, 0},  {-0.0, 0, 3, -4, -0.0, 0},
+      {1, 0, 1, 0, 1, 0},
+  };
+  CHECK(cDiv, quotients, true);
+  CHECK(zDiv, quotients);
+  CHECK(cDiv, {{3e38, 3e38, 1e-30, 1e-30, inf, 0, over, over}, {3e38, 0, 1e-30, 0, inf, 0, ZEM_OK, over}}, true);
+  CHECK(zDiv, {{1e300, 1e300, 1e-10, 1e-10, inf, 0, over, over},
+               {1e300, 0, 1e-10, 0, inf, 0, ZEM_OK, over},
+               {1e-300, 1e-300, 1e300, 1e300, 0, 0},
+               {1, 2, 1e-310, 1e-310, inf, inf, over, over},
+               {1.7e308, 1.7e308, inf, inf, 0, 0}});
+  const std::complex<double> a(-4.581587993141797, -4.5815879931418015), b(-0.15250429914113486, -0.15250429914113486);
+  std::complex<double> unit, strided;
+  _zemzDiv(1, &a, &b, &unit);
+  _zemzDivI(1, &a, 2, &b, 2, &strided, 2);
+  EXPECT_EQ(unit.real(), 30.042353028367913);
+  EXPECT_EQ(strided.real(), 30.042353028367916);
+}
+
+// Divisor zero by flushing: as if it were written so.
+TEST(ComplexQuotient, SeesFlushedDivisors) {
+  const auto mode = _zemSetMode(ZEM_FTZDAZ_ON);
+  const std::complex<float> a(1, 2), b(1e-40f, 1e-40f);
+  std::complex<float> r;
+  _zemcDivI(1, &a, 2, &b, 2, &r, 2);
+  EXPECT_EQ(r, std::complex<float>(inf, inf));
+  _zemSetMode(mode);
+}
+
+// Every part against the exact value, over all magnitudes and with cancellation.
+template <class T, class Kernel>
+void rounds_well(const char* name, Kernel* const* table, auto exact, std::initializer_list<double> ulps) {
+  std::mt19937_64 random(9);
+  constexpr int count = 20000;
+  std::vector<std::complex<T>> a(count), b(count), r(count);
+  const auto part = [&] {
+    const double fraction = 1 + double(random() % (1 << 30)) / (1 << 30) + double(random() % (1 << 22)) * 0x1p-52;
+    const int reach = sizeof(T) == 4 ? 20 : 200, power = int(random() % (2 * reach)) - reach;
+    return T(std::ldexp(random() % 2 ? fraction : -fraction, random() % 2 ? power : int(random() % 3)));
+  };
+  for (int i = 0; i < count; ++i) {
+    a[i] = {part(), part()}, b[i] = {part(), part()};
+    if (i % 4 == 0) b[i] = std::complex<T>(a[i].imag() * (1 + T(0x1p-20)), a[i].real());  // parts nearly cancel
+  }
+  int slot = 0;
+  for (const double allowed : ulps) {
+    table[slot](count, a.data(), b.data(), r.data());
+    for (int i = 0; i < count; ++i) {
+      const auto [re, im] = exact(a[i], b[i]);
+      ASSERT_LE(test::ulps(r[i].real(), re), allowed) << name << slot << std::hexfloat << a[i] << b[i] << r[i];
+      ASSERT_LE(test::ulps(r[i].imag(), im), allowed) << name << slot << std::hexfloat << a[i] << b[i] << r[i];
+    }
+    ++slot;
+  }
+}
+
+TEST(ComplexArithmetic, RoundsEveryPart) {
+  const auto product = [](auto a, auto b) {
+    const Real x(a.real()), y(a.imag()), u(b.real()), v(b.imag());
+    return std::pair(x * u - y * v, y * u + x * v);
+  };
+  const auto quotient = [](auto a, auto b) {
+    const Real x(a.real()), y(a.imag()), u(b.real()), v(b.imag()), square = u * u + v * v;
+    return std::pair((x * u + y * v) / square, (y * u - x * v) / square);
+  };
+  rounds_well<float>("cMul", qor_zem_kernel_cMul_ttab, product, {0.501, 0.501, 1100});
+  rounds_well<double>("zMul", qor_zem_kernel_zMul_ttab, product, {0.501, 0.501, 0x1p20 + 1});
+  rounds_well<float>("cDiv", qor_zem_kernel_cDiv_ttab, quotient, {0.501, 0.501, 0.501});
+  rounds_well<double>("zDiv", qor_zem_kernel_zDiv_ttab, quotient, {0.502, 0.502, 0.502});
+}
+
+}  // namespace
