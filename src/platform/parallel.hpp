@@ -21,4 +21,14 @@ void parallel_for(const ThreaderTable& threading, std::int64_t items, std::int64
                          });
 }
 
+// Calls body(thread, threads) once on each of so many threads.
+template <class Body>
+void parallel_threads(const ThreaderTable* threading, std::int64_t threads, Body body) {
+  if (!threading) return body(0, 1);
+  threading->threader_for_each_thread(threads, &body,
+                                      [](std::int64_t thread, std::int64_t, std::int64_t threads, void* context) {
+                                        (*static_cast<Body*>(context))(thread, threads);
+                                      });
+}
+
 }  // namespace qor

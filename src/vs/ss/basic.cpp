@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/buffer.hpp"
+#include "platform/parallel.hpp"
 #include "vs/ss/basic_results.hpp"
 #include "vs/ss/estimates.hpp"
 #include "vs/ss/folding.hpp"
@@ -39,8 +40,7 @@ Kernel<T> choose_kernel(const Results& needed, std::uint64_t method) {
 // How many threads pay, of those that the caller allows.
 std::int64_t count_threads(std::int64_t p, std::int64_t n, bool matrix, const ThreaderTable* threader) {
   const auto work = static_cast<__int128>(p) * n * (matrix ? p : 1) >> 13;
-  const std::int64_t limit = threader ? threader->threader_get_num_threads_limit() : 1;
-  return std::max<std::int64_t>(1, std::int64_t(std::min<__int128>({work, limit, n >> 4})));
+  return std::max<std::int64_t>(1, std::int64_t(std::min<__int128>({work, thread_limit(threader), n >> 4})));
 }
 
 // The memory of a computation, all of it reserved before anything is written.
@@ -194,13 +194,7 @@ std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, 
   }
 
   if (folding.shared_products) centre(all.weight, all.slot[mean]);
-  const ThreaderWorker work = [](std::int64_t item, std::int64_t, std::int64_t threads, void* context) {
-    (*static_cast<const Folding<T>*>(context))(item, threads);
-  };
-  if (threader)
-    threader->threader_for_each_thread(threads, &folding, work);
-  else
-    folding(0, 1);
+  parallel_threads(threader, threads, folding);
   for (std::int64_t t = 1; t < threads; ++t) merge(all, folding.workers[t].moments, p, folding.leading);
   if (folding.shared_products) centre(-all.weight, all.slot[mean]);
 

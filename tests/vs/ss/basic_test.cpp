@@ -1,5 +1,6 @@
 // The Basic computation beside loops that follow its formulas one observation at a time.
 #include <gtest/gtest.h>
+#include <qor/vector_math.h>
 
 #include <cerrno>
 #include <cmath>
@@ -8,6 +9,7 @@
 #include <random>
 
 #include "vs/ss/fixture.hpp"
+#include "vs/ss/task.hpp"
 
 namespace {
 
@@ -102,18 +104,20 @@ struct Reference {
   }
 };
 
-// The largest difference, relative to the larger of the wanted value and 1e-3 of the largest one.
+// The largest difference (or the first above the tolerance), relative to the larger of the wanted value and 1e-3 of the
+// largest one.
 template <class T>
-double difference(const std::vector<T>& got, const std::vector<T>& wanted) {
+double difference(const std::vector<T>& got, const std::vector<T>& wanted, double tolerance) {
   double scale = 0, worst = 0;
   for (T value : wanted) scale = std::max(scale, std::abs(double(value)));
   for (std::size_t i = 0; i < wanted.size(); ++i) {
     const double d = std::abs(double(got[i]) - double(wanted[i])) / std::max(std::abs(double(wanted[i])), 1e-3 * scale);
-    if (!(d <= worst)) worst = d;
+    if (!(d <= tolerance)) return d;  // a NaN too
+    worst = std::max(worst, d);
   }
   return worst;
 }
-#define EXPECT_CLOSE(got, wanted, tolerance) EXPECT_LE(difference(got, wanted), tolerance)
+#define EXPECT_CLOSE(got, wanted, tolerance) EXPECT_LE(difference(got, wanted, tolerance), tolerance)
 
 template <class T>
 class Basic : public testing::Test {};
@@ -290,6 +294,345 @@ TYPED_TEST(Basic, GivesEveryEstimate) {
     EXPECT_CLOSE(task[SSParCov], (std::vector<T>{T(38 / 3.), product / 3, product / 3, 200}), tolerance);
     EXPECT_CLOSE(task[SSParCor], (std::vector<T>{T(38 / 3.), correlation, correlation, 200}), tolerance);
   }
+}
+
+// Certified results of data sets that are hard on digits.
+TEST(BasicHardData, KeepsTheDigitsOfCertifiedSets) {
+  const auto alternating = [](double first, double low, double high) {
+    std::vector<double> x(1001, first);
+    for (int i = 1; i <= 1000; ++i) x[i] = i % 2 ? low : high;
+    return x;
+  };
+  const int speeds[] = {850,  740, 900, 1070, 930, 850, 950, 980, 980, 880, 1000, 980, 930, 650, 760, 810, 1000,
+                        1000, 960, 960, 960,  940, 960, 940, 880, 800, 850, 880,  900, 840, 830, 790, 810, 880,
+                        880,  830, 800, 790,  760, 800, 880, 880, 880, 860, 720,  720, 620, 860, 970, 950, 880,
+                        910,  850, 870, 840,  840, 850, 840, 840, 840, 890, 810,  810, 820, 800, 770, 760, 740,
+                        750,  760, 910, 920,  890, 860, 880, 720, 840, 850, 850,  780, 890, 840, 780, 810, 760,
+                        810,  790, 810, 820,  850, 870, 870, 810, 740, 810, 940,  950, 800, 810, 870};
+  std::vector<double> light;
+  for (int speed : speeds) light.push_back((299000 + speed) / 1000.);
+  const struct {
+    std::vector<double> x;
+    double mean, deviation, digits;  // as many as the rounded data allow
+  } sets[] = {{{10000001, 10000003, 10000002}, 10000002, 1, 15},
+              {alternating(1.2, 1.1, 1.3), 1.2, 0.1, 14},
+              {alternating(1000000.2, 1000000.1, 1000000.3), 1000000.2, 0.1, 9},
+              {alternating(10000000.2, 10000000.1, 10000000.3), 10000000.2, 0.1, 8},
+              {light, 299.8524, 0.0790105478190518, 13}};
+  for (const auto& set : sets) {
+    Task<double> task(1, set.x);
+    ASSERT_EQ(task.basic_with_arrays(SSEstCentralMoment2, SSMethodOnePass), SSOk);
+    EXPECT_NEAR(task[SSParMeans][0], set.mean, 1e-14 * set.mean);
+    EXPECT_NEAR(std::sqrt(task[SSParCentralMoment2][0]), set.deviation, std::pow(10, -set.digits));
+  }
+}
+
+struct Estimate {
+  std::uint64_t bit;
+  SSParameter result, storage = SSParCount;
+};
+const Estimate estimates[] = {{SSEstMean, SSParMeans},
+                              {SSEstRawMoment2, SSParRawMoment2},
+                              {SSEstRawMoment3, SSParRawMoment3},
+                              {SSEstRawMoment4, SSParRawMoment4},
+                              {SSEstCentralMoment2, SSParCentralMoment2},
+                              {SSEstCentralMoment3, SSParCentralMoment3},
+                              {SSEstCentralMoment4, SSParCentralMoment4},
+                              {SSEstKurtosis, SSParKurtosis},
+                              {SSEstSkewness, SSParSkewness},
+                              {SSEstVariation, SSParVariation},
+                              {SSEstSum, SSParSums},
+                              {SSEstRawSum4, SSParRawSum4},
+                              {SSEstCentralSum2, SSParCentralSum2},
+                              {SSEstCov, SSParCov, SSParCovStorage},
+                              {SSEstCor, SSParCor, SSParCorStorage},
+                              {SSEstCrossProduct, SSParCrossProduct, SSParCrossProductStorage}};
+
+// Batches give what one call gives: for every estimate alone, whatever arrays the task holds besides those it needs,
+// and also when the first batch is a single observation, or none of positive weight.
+TYPED_TEST(Basic, GoesOnFromBatchToBatch) {
+  using T = TypeParam;
+  constexpr int p = 3, n = 900;
+  std::vector<T> x = normal<T>(n * p, 1), weights = some_weights<T>(n);
+  for (int i = 0; i < n / 2; ++i) x[i * p + 1] = 0;  // no spread at first
+  for (int variant = 0; variant < 8; ++variant) {
+    const bool has_moments = variant & 1, has_sums = variant & 2, weighted = variant & 4;
+    std::vector<T> means;
+    for (std::uint64_t method : {SSMethodOnePass, SSMethodFast, SSMethodUserMean}) {
+      for (const Estimate& estimate : estimates) {
+        for (int first : {1, 2, 400}) {
+          // About means that are not its own, a batch can have infinite variances, or negative ones in a matrix.
+          if (method == SSMethodUserMean && (first == 1 || estimate.bit == SSEstCor)) continue;
+          SCOPED_TRACE(testing::Message() << "variant " << variant << " method " << method << " estimate "
+                                          << estimate.bit << " first " << first);
+          const auto compute = [&](std::initializer_list<int> ends) {
+            Task<T> task(p, x);
+            for (int k = 0; k < 7; ++k) {
+              if (has_moments) task[moments[k]];
+              if (has_sums) task[sums[k]];
+            }
+            if (estimate.storage != SSParCount) task.matrix(estimate.result, estimate.storage, SSLower);
+            if (method == SSMethodUserMean) task[SSParMeans] = means;
+            task.array(SSParAccWeights, 2);
+            int from = 0;
+            for (int to : ends) {
+              task.set({x.begin() + from * p, x.begin() + to * p},
+                       weighted ? std::vector<T>(weights.begin() + from, weights.begin() + to) : std::vector<T>());
+              EXPECT_EQ(task.basic_with_arrays(estimate.bit, method), SSOk);
+              from = to;
+            }
+            if (means.empty()) means = task[SSParMeans];
+            return task[estimate.result];
+          };
+          const std::vector<T> whole = compute({n});
+          EXPECT_CLOSE(compute({first, 500, n}), whole, sizeof(T) == 8 ? 1e-11 : 2e-3);
+        }
+      }
+    }
+  }
+}
+
+// A matrix of the one-pass or fast method goes on correctly under given means, which need not be the earlier ones.
+TYPED_TEST(Basic, ChangesMethodsBetweenBatches) {
+  using T = TypeParam;
+  constexpr int p = 2, n = 1000;
+  const std::vector<T> x = normal<T>(n * p, 1), first(x.begin(), x.begin() + n), second(x.begin() + n, x.end());
+  const auto matrix_of = [&](std::initializer_list<std::uint64_t> methods) {
+    Task<T> task(p, x);
+    auto& cov = task.matrix(SSParCov, SSParCovStorage);
+    task.array(SSParAccWeights, 2);
+    if (methods.size() == 1) {
+      EXPECT_EQ(task.basic_with_arrays(SSEstCov, *methods.begin()), SSOk);
+      return std::pair(cov, task[SSParMeans]);
+    }
+    task.set(first);
+    EXPECT_EQ(task.basic_with_arrays(SSEstCov, *methods.begin()), SSOk);
+    task.set(second);
+    if (methods.begin()[1] == SSMethodUserMean) {
+      Task<T> whole(p, x);
+      EXPECT_EQ(whole.basic_with_arrays(SSEstMean, SSMethodOnePass), SSOk);
+      task[SSParMeans] = whole[SSParMeans];
+    }
+    EXPECT_EQ(task.basic_with_arrays(SSEstCov, methods.begin()[1]), SSOk);
+    return std::pair(cov, task[SSParMeans]);
+  };
+  const auto [cov, means] = matrix_of({SSMethodOnePass});
+  for (std::uint64_t before : {SSMethodOnePass, SSMethodFast}) {
+    for (std::uint64_t after : {SSMethodOnePass, SSMethodFast, SSMethodUserMean}) {
+      const auto mixed = matrix_of({before, after});
+      EXPECT_CLOSE(mixed.first, cov, sizeof(T) == 8 ? 1e-12 : 1e-3) << before << ' ' << after;
+      EXPECT_CLOSE(mixed.second, means, sizeof(T) == 8 ? 1e-12 : 1e-3) << before << ' ' << after;
+    }
+  }
+}
+
+// Full and packed matrices, and selections that leave the other elements alone.
+TYPED_TEST(Basic, WritesMatricesInEachForm) {
+  using T = TypeParam;
+  constexpr int p = 3;
+  const std::vector<T> x = normal<T>(100 * p);
+  Task<T> plain(p, x);
+  const std::vector<T>& full = plain.matrix(SSParCov, SSParCovStorage);
+  ASSERT_EQ(plain.basic_with_arrays(SSEstCov, SSMethodOnePass), SSOk);
+  const std::pair<int, int> upper[] = {{0, 0}, {0, 1}, {1, 1}, {0, 2}, {1, 2}, {2, 2}},
+                            lower[] = {{0, 0}, {1, 0}, {2, 0}, {1, 1}, {2, 1}, {2, 2}};
+  for (int form = 0; form < 8; ++form) {  // only the two low bits count
+    for (const bool selecting : {false, true}) {
+      for (std::uint64_t method : {SSMethodOnePass, SSMethodFast}) {
+        Task<T> task(p, x);
+        task.set_integers(SSParCovStorage, {form});
+        std::vector<T>& cov = task.array(SSParCov, form % 4 ? 6 : 9, 77);
+        std::vector<T>& means = task.array(SSParMeans, p, 77);
+        if (selecting) task.set_integers(SSParVarSelection, {1, 0, -1});
+        ASSERT_EQ(task.basic(SSEstCov, method), SSOk);
+        EXPECT_EQ(means[1] == 77, selecting);
+        EXPECT_NE(means[2], 77);
+        for (int i = 0; i < int(cov.size()); ++i) {
+          const auto [a, b] = form % 4 == 0 ? std::pair(i % 3, i / 3) : form % 4 == 1 ? upper[i] : lower[i];
+          if (selecting && (a == 1 || b == 1)) {
+            EXPECT_EQ(cov[i], 77);
+          } else {
+            EXPECT_NEAR(cov[i], full[a + b * p], 1e-5) << form << ' ' << i;
+          }
+        }
+      }
+    }
+  }
+}
+
+// A matrix wider than the blocks of the fast method is shared by the threads.
+TYPED_TEST(Basic, SharesWideMatrices) {
+  using T = TypeParam;
+  const int p = sizeof(T) == 8 ? 190 : 270, n = 700;
+  const std::vector<T> x = normal<T>(n * p, 1);
+  std::vector<T> results[2][2];
+  for (int threads : {1, 4}) {
+    test::set_thread_limit(threads);
+    for (int batches : {1, 2}) {
+      Task<T> task(p, {x.begin(), x.begin() + n / batches * p}, batches == 1 ? SSRows : SSColumns);
+      auto& cov = task.matrix(SSParCov, SSParCovStorage);
+      task.array(SSParAccWeights, 2);
+      ASSERT_EQ(task.basic_with_arrays(SSEstCov, SSMethodFast, test::threaded), SSOk);
+      if (batches == 2) {
+        task.set({x.begin() + n / 2 * p, x.end()});
+        ASSERT_EQ(task.basic(SSEstCov, SSMethodFast, test::threaded), SSOk);
+      }
+      results[threads == 4][batches - 1] = cov;
+    }
+  }
+  test::set_thread_limit(4);
+  Task<T> task(p, x);
+  auto& cov = task.matrix(SSParCov, SSParCovStorage);
+  ASSERT_EQ(task.basic_with_arrays(SSEstCov, SSMethodOnePass), SSOk);
+  for (auto& result : results) {
+    for (auto& batches : result) EXPECT_CLOSE(batches, cov, sizeof(T) == 8 ? 1e-11 : 1e-2);
+  }
+}
+
+// Sums and cross-products made by hand, turned into moments without a look at observations.
+TYPED_TEST(Basic, ConvertsSums) {
+  using T = TypeParam;
+  const std::vector<T> x(8);  // 4 observations that nobody reads
+  for (std::uint64_t method : {0x200, 0x400}) {
+    for (const bool accumulated : {false, true}) {
+      Task<T> task(2, x);
+      const T n = accumulated ? 8 : 4, v = accumulated ? 16 : 4;
+      if (accumulated) task.array(SSParAccWeights, 2) = {n, v};
+      task[SSParSums] = {16, 80};
+      task[SSParRawSum3] = {802, 74000};
+      task[SSParCentralSum2] = {38, 600};
+      task[SSParCentralSum4] = {722, 180000};
+      task.matrix(SSParCrossProduct, SSParCrossProductStorage) = {38, -1, 50, 600};
+      task.matrix(SSParCov, SSParCovStorage, SSUpper);
+      task.matrix(SSParCor, SSParCorStorage, SSLower);
+      for (SSParameter result :
+           {SSParMeans, SSParRawMoment3, SSParCentralMoment2, SSParCentralMoment4, SSParKurtosis, SSParVariation}) {
+        task[result];
+      }
+      ASSERT_EQ(task.basic(SSEstMean | SSEstRawMoment3 | SSEstKurtosis | SSEstVariation | SSEstCov | SSEstCor, method),
+                SSOk);
+      const T tolerance = 10 * std::numeric_limits<T>::epsilon(), degrees = n - v / n;
+      const auto expect = [&](SSParameter result, std::vector<T> wanted) {
+        SCOPED_TRACE(result);
+        EXPECT_CLOSE(task[result], wanted, tolerance);
+      };
+      const T c2[] = {38 / degrees, 600 / degrees}, c4[] = {722 / n, 180000 / n};
+      expect(SSParMeans, {16 / n, 80 / n});
+      expect(SSParRawMoment3, {802 / n, 74000 / n});
+      expect(SSParCentralMoment2, {c2[0], c2[1]});
+      expect(SSParCentralMoment4, {c4[0], c4[1]});
+      expect(SSParKurtosis, {c4[0] / (c2[0] * c2[0]) - 3, c4[1] / (c2[1] * c2[1]) - 3});
+      expect(SSParVariation, {std::sqrt(c2[0]) / 16 * n, std::sqrt(c2[1]) / 80 * n});
+      expect(SSParCov, {c2[0], 50 / degrees, c2[1]});
+      expect(SSParCor, {c2[0], 50 / std::sqrt(T(38 * 600)), c2[1]});
+      expect(SSParCrossProduct, {38, 50, 50, 600});  // the lower triangle follows the upper one
+    }
+  }
+  // Without the central sums, derived estimates take the moments that stand there.
+  Task<T> task(1, x);
+  task[SSParMeans] = {2}, task[SSParCentralMoment2] = {9}, task[SSParVariation];
+  ASSERT_EQ(task.basic(SSEstVariation, SSMethodConversion), SSOk);
+  EXPECT_EQ(task[SSParVariation][0], T(1.5));
+  EXPECT_EQ(task[SSParCentralMoment2][0], 9);
+}
+
+TEST(BasicStatus, ChecksInOrder) {
+  const std::vector<double> x(4);
+  double results[8];
+  const std::int32_t two = 2, zero = 0, rows = SSRows, odd = 0x40000;
+  struct Case {
+    std::uint64_t estimates, method;
+    std::vector<std::pair<SSParameter, const void*>> parameters;
+    int status;
+  };
+  const std::pair<SSParameter, const void*> mean(SSParMeans, results), cov(SSParCov, results),
+      kurtosis(SSParKurtosis, results);
+  const Case cases[] = {
+      {SSEstMean, 0, {}, SSErrorMethod},
+      {SSEstMean, 0x800, {mean}, SSErrorMethod},
+      {SSEstMean, SSMethodFast | SSMethodOnePass, {}, SSErrorMethod},
+      {SSEstMean, SSMethodOnePass | SSMethodUserMean, {mean}, SSErrorMethod},
+      {SSEstMean | SSEstCov, SSMethodOnePass, {}, SSErrorMeans},
+      {SSEstKurtosis, SSMethodOnePass, {mean, kurtosis}, SSErrorRawMoment2},
+      {SSEstCentralSum3, SSMethodOnePass, {mean, {SSParCentralSum3, results}}, SSOk},
+      {SSEstCentralSum3, SSMethodFast, {mean, {SSParCentralSum3, results}}, SSErrorRawMoment2},
+      {SSEstMean, SSMethodOnePass, {mean, {SSParObsCount, &zero}}, SSErrorObsCount},
+      {SSEstMean,
+       SSMethodOnePass,
+       {mean, {SSParObservations, nullptr}, {SSParObsStorage, nullptr}},
+       SSErrorObservations},
+      {SSEstMean, SSMethodOnePass, {mean, {SSParObsStorage, nullptr}}, SSErrorObsStorage},
+      {SSEstMean, SSMethodOnePass, {mean, {SSParObsStorage, &odd}}, SSErrorStorageCode},
+      {SSEstRawSum2, SSMethodUserMean, {{SSParRawSum2, results}}, SSErrorMeans},
+      {SSEstMean, SSMethodOnePass, {mean, {SSParDimension, &zero}}, SSErrorDimension},
+      {SSEstCov, SSMethodFast, {mean, cov}, SSErrorCovStorage},
+      {0x400, SSMethodFast, {}, SSOk},  // not a bit of this computation
+      {SSEstMean, SSMethodConversion, {mean}, SSErrorSums},
+      {SSEstSum, SSMethodConversion, {{SSParSums, results}}, SSErrorMethod},
+      {SSEstCov, SSMethodConversion, {cov}, SSErrorCrossProduct},
+      {0, SSMethodConversion, {{SSParObsCount, nullptr}}, SSErrorAccWeights},
+      {0, SSMethodConversion, {{SSParWeights, results}}, SSErrorAccWeights},
+      {0, SSMethodConversion, {{SSParObsCount, &zero}}, SSErrorObsCount},
+      {SSEstCentralMoment2,
+       SSMethodConversion | SSMethodOnePass,
+       {mean, {SSParRawMoment2, results}, {SSParCentralMoment2, results}},
+       SSErrorCentralSum2},
+      {SSEstCov, SSMethodConversion | SSMethodFast, {mean, cov, {SSParCovStorage, &zero}}, SSErrorCrossProduct},
+  };
+  for (const Case& c : cases) {
+    SSTask* task;
+    ASSERT_EQ(__kaddSSNewTask(&task, &two, &two, &rows, x.data(), nullptr, nullptr, 0), SSOk);
+    for (auto [parameter, address] : c.parameters) task->parameter[parameter] = const_cast<void*>(address);
+    EXPECT_EQ(_kaddSSBasic(task, c.estimates, c.method, &test::serial), c.status) << &c - cases;
+    __kadSSDeleteTask(&task);
+  }
+  EXPECT_EQ(_kadsSSBasic(nullptr, SSEstMean, 0, &test::serial), SSErrorTask);
+}
+
+TEST(BasicMemory, LeavesTheStateWhenThereIsNone) {
+  const int p = 1 << 22;  // its matrix has 128 TiB
+  const std::vector<double> x(p, 5);
+  Task<double> task(p, x);
+  task[SSParMeans].assign(p, 3);
+  double cov;
+  __kaddSSEditTask(task.get(), SSParCov, &cov);
+  task.set_integers(SSParCovStorage, {SSFull});
+  task.array(SSParAccWeights, 2) = {10, 10};
+  for (std::uint64_t method : {SSMethodOnePass, SSMethodFast}) EXPECT_EQ(task.basic(SSEstCov, method), SSErrorMemory);
+  EXPECT_EQ(task[SSParMeans], std::vector<double>(p, 3));
+  EXPECT_EQ(task[SSParAccWeights], (std::vector<double>{10, 10}));
+}
+
+// Float sums stop growing at 2^24 observations, unless they are merged from shorter ones.
+TEST(BasicLongSums, KeepTheirDigitsInSinglePrecision) {
+  constexpr int n = 1 << 22;
+  std::vector<float> x(n);
+  std::mt19937 random;
+  for (float& value : x) value = float(random() >> 8) * 0x1p-24f;
+  for (std::uint64_t method : {SSMethodOnePass, SSMethodFast}) {
+    Task<float> task(1, x);
+    task.matrix(SSParCov, SSParCovStorage);
+    task.array(SSParAccWeights, 2);
+    for (int batch = 0; batch < 10; ++batch) {
+      ASSERT_EQ(task.basic_with_arrays(SSEstCentralMoment2 | SSEstCov, method), SSOk);
+    }
+    EXPECT_EQ(task[SSParAccWeights][0], 10 * n);
+    EXPECT_NEAR(task[SSParMeans][0], 0.5, 2e-3);
+    EXPECT_NEAR(task[SSParCentralMoment2][0], 1 / 12., 2e-3);
+    EXPECT_NEAR(task[SSParCov][0], 1 / 12., 2e-3);
+  }
+}
+
+TEST(BasicReports, TellAVariableWithoutSpread) {
+  Task<double> task(2, {0, 1, 0, 3, 0, 8});
+  task.matrix(SSParCor, SSParCorStorage);
+  const std::uint32_t mode = _zemGetMode();
+  errno = 0;
+  ASSERT_EQ(task.basic_with_arrays(SSEstCor, SSMethodOnePass), SSOk);
+  EXPECT_EQ(errno, ERANGE);
+  EXPECT_EQ(_zemGetMode(), mode);
+  EXPECT_EQ(task[SSParCor][0], 0);
+  EXPECT_TRUE(std::isnan(task[SSParCor][1]));
 }
 
 }  // namespace

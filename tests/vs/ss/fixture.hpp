@@ -77,9 +77,28 @@ class Task {
   int basic(std::uint64_t estimates, std::uint64_t method, const ThreaderTable& threader = serial) {
     return test::basic(T())(task_, estimates, method, &threader);
   }
+  // Makes the arrays that the estimates need besides their own.
+  int basic_with_arrays(std::uint64_t estimates, std::uint64_t method, const ThreaderTable& threader = serial) {
+    int status = basic(estimates, method, threader);
+    for (const Missing& missing : arrays) {
+      if (status != missing.status || arrays_.contains(missing.parameter)) continue;
+      (*this)[missing.parameter];
+      return basic_with_arrays(estimates, method, threader);
+    }
+    return status;
+  }
   SSTask* get() const { return task_; }
 
  private:
+  struct Missing {
+    SSParameter parameter;
+    int status;
+  };
+  static constexpr Missing arrays[] = {
+#define QOR_PARAMETER(number, name, kind, status) {SSPar##name, status},
+#include <qor/summary_statistics_parameters.def>
+  };
+
   int p_, n_ = 0, storage_;
   std::vector<T> x_, weights_;
   std::map<SSParameter, std::vector<T>> arrays_;
