@@ -9,6 +9,7 @@
 #include "platform/buffer.hpp"
 #include "platform/parallel.hpp"
 #include "vs/ss/basic_results.hpp"
+#include "vs/ss/batches.hpp"
 #include "vs/ss/estimates.hpp"
 #include "vs/ss/folding.hpp"
 
@@ -17,11 +18,6 @@ namespace {
 
 constexpr std::uint64_t computing_methods = SSMethodFast | SSMethodOnePass | SSMethodUserMean;
 constexpr std::uint64_t converting_methods = SSMethodConversion | 0x400;
-
-constexpr struct {
-  SSParameter matrix, storage;
-} matrices[] = {
-    {SSParCrossProduct, SSParCrossProductStorage}, {SSParCov, SSParCovStorage}, {SSParCor, SSParCorStorage}};
 
 bool needs_matrix(const Results& needed) { return needed[SSParCov] || needed[SSParCor] || needed[SSParCrossProduct]; }
 
@@ -60,15 +56,18 @@ struct Memory {
     const bool parts = resumed || folding.data.n > longest_sum<T>;
 
     workers = Buffer<Worker<T>>({threads});
-    arrays = Buffer<T>({threads, (1 + parts) * moments + tile + 2 * copies});
+    // Whole lines of the cache for each thread.
+    constexpr std::int64_t line = 128 / sizeof(T);
+    const std::int64_t share = ((1 + parts) * moments + tile + 2 * copies + line - 1) / line * line;
+    arrays = Buffer<T>({threads, share});
     if (shares_matrix) shared_products = Buffer<T>({leading, p});
     if (!workers || !arrays || (shares_matrix && !shared_products)) return false;
     arrays.clear();
     if (shares_matrix) shared_products.clear();
 
-    T* next = arrays.get();
-    const auto take = [&](std::int64_t count) { return count ? std::exchange(next, next + count) : nullptr; };
     for (std::int64_t t = 0; t < threads; ++t) {
+      T* next = arrays.get() + t * share;
+      const auto take = [&](std::int64_t count) { return count ? std::exchange(next, next + count) : nullptr; };
       Worker<T>& worker = *new (&workers[t]) Worker<T>;
       for (Moments<T>* m : {&worker.moments, &worker.part}) {
         if (m == &worker.part && !parts) break;
@@ -85,79 +84,40 @@ struct Memory {
   }
 };
 
-// Where earlier batches have left a slot: in its sum if the task has that, else in its moment.
-SSParameter kept_in(const SSTask& task, int slot) {
-  return task.has(sum_of[slot]) ? sum_of[slot] : task.has(moment_of[slot]) ? moment_of[slot] : SSParCount;
-}
-
-// Turns the results of earlier batches back into moments.
+// The means on which a batch has centred its matrix: the next one may be given others.
 template <class T>
-void resume_moments(const SSTask& task, unsigned slots, std::int64_t p, Moments<T>& m) {
-  const T w = m.weight, v = m.squares;
-  for (int k = 0; k < slot_count; ++k) {
-    const SSParameter kept = kept_in(task, k);
-    if (!(slots >> k & 1) || kept == SSParCount) continue;
-    T factor = 1;
-    if (w > 0 && k <= raw4 && kept == sum_of[k]) factor = 1 / w;
-    if (w > 0 && k == cent2 && kept == moment_of[k]) factor = (w * w - v) * (1 / w);
-    if (w > 0 && k > cent2 && kept == moment_of[k]) factor = w;
-    // The variance of a single observation is no number, but its sum of squares is 0.
-    if (factor == 0) continue;
-    for (std::int64_t j = 0; j < p; ++j) m.slot[k][j] = task.array<T>(kept)[j] * factor;
-  }
-  // Central sums that nobody asked for can be had from the averages.
-  const auto [m1, r2, r3, r4, c2, c3, c4] = std::to_array(m.slot);
-  const auto lost = [&](int central, int raw) {
-    if (!(slots >> central & 1) || kept_in(task, central) != SSParCount) return false;
-    for (int k = mean; k <= raw; ++k) {
-      if (!(slots >> k & 1) || kept_in(task, k) == SSParCount) return false;
-    }
-    return true;
-  };
-  for (std::int64_t j = 0; w > 0 && j < p; ++j) {
-    if (lost(cent2, raw2)) c2[j] = central2(m1[j], r2[j]) * w;
-    if (lost(cent3, raw3)) c3[j] = central3(m1[j], r2[j], r3[j]) * w;
-    if (lost(cent4, raw4)) c4[j] = central4(m1[j], r2[j], r3[j], r4[j]) * w;
-  }
-}
+class KeptMeans {
+ public:
+  KeptMeans(SSTask& task, std::int64_t p) : task_(task), p_(p), bytes_(p * std::int64_t(sizeof(T))) {}
 
-// The same for the sums of products, from the first matrix that is needed.
-template <class T>
-void resume_products(const SSTask& task, const Results& needed, std::int64_t p, std::int64_t leading, T w, T v,
-                     T* products) {
-  const auto kept = *std::find_if(std::begin(matrices), std::end(matrices), [&](auto m) { return needed[m.matrix]; });
-  const Symmetric form(task.integer(kept.storage), p);
-  const T* const from = task.array<T>(kept.matrix);
-  const T s = w - v / w;
-  const bool spread = w > 0 && w * w != v;  // a single observation has none
-  for (std::int64_t b = 0; b < p; ++b) {
-    for (std::int64_t a = 0; a <= b; ++a) {
-      const T stored = from[form.at(a, b)];
-      T& sum = products[a + b * leading];
-      if (kept.matrix == SSParCrossProduct) {
-        sum = stored;
-      } else if (!spread) {
-        sum = 0;
-      } else if (kept.matrix == SSParCov || a == b) {
-        sum = stored * s;
-      } else {
-        const T variances = from[form.at(a, a)] * from[form.at(b, b)];
-        sum = variances == 0 ? 0 : from_correlation(stored, variances, s);
-      }
-    }
+  const T* earlier() const {
+    return task_.methodBufferBytes == bytes_ ? static_cast<const T*>(task_.methodBuffer) : nullptr;
   }
-}
+  bool reserve() { return earlier() || (room_ = Buffer<T>({p_})); }
+  void keep(const T* means) {
+    if (room_) {
+      if (task_.methodBuffer) deallocate(task_.methodBuffer);
+      task_.methodBuffer = room_.release();
+      task_.methodBufferBytes = bytes_;
+    }
+    std::copy_n(means, p_, static_cast<T*>(task_.methodBuffer));
+  }
+
+ private:
+  SSTask& task_;
+  const std::int64_t p_, bytes_;
+  Buffer<T> room_;
+};
 
 template <class T>
 std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, const ThreaderTable* threader) {
   const std::int64_t p = task.integer(SSParDimension), n = task.integer(SSParObsCount);
   std::int64_t elements;
   if (__builtin_mul_overflow(p, n, &elements)) return SSErrorMemory;
-  const bool means_given = method & SSMethodUserMean, matrix = needs_matrix(needed);
+  const bool rows = p == 1 || task.integer(SSParObsStorage) & SSRows, matrix = needs_matrix(needed);
   T* const accumulated = task.array<T>(SSParAccWeights);
-  const bool resumed = accumulated && accumulated[0] != 0;
+  const bool resumed = accumulated && accumulated[0] != 0, keeps_means = accumulated && matrix;
 
-  const bool rows = p == 1 || task.integer(SSParObsStorage) & SSRows;
   const T* const weights = task.array<const T>(SSParWeights);
   const Kernel<T> kernel = weights ? choose_kernel<T, true>(needed, method) : choose_kernel<T, false>(needed, method);
   Folding<T> folding({task.array<const T>(SSParObservations), p, n, rows}, weights, kernel, method & SSMethodOnePass,
@@ -168,57 +128,53 @@ std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, 
     if (threads == 1) return SSErrorMemory;
     threads = 1;
   }
-  // The next batch must know on which means this one has centred its matrix.
-  const bool keeps_means = accumulated && matrix;
-  const bool has_means = task.methodBufferBytes == p * std::int64_t(sizeof(T));
-  Buffer<T> new_means;
-  if (keeps_means && !has_means && !(new_means = Buffer<T>({p}))) return SSErrorMemory;
+  KeptMeans<T> kept_means(task, p);
+  if (keeps_means && !kept_means.reserve()) return SSErrorMemory;
 
+  // The first thread's moments go on from those of earlier batches.
   Moments<T>& all = folding.workers[0].moments;
   T* const products = folding.shared_products ? folding.shared_products : all.products;
-  const auto centre = [&](T weight, const T* means) { add_square(products, folding.leading, p, weight, means); };
-  if (accumulated) all.weight = accumulated[0], all.squares = accumulated[1];
+  const auto add_mean_products = [&](T weight, const T* means) {
+    add_square(products, folding.leading, p, weight, means);
+  };
+  if (accumulated) {
+    all.weight = accumulated[0];
+    all.squares = accumulated[1];
+  }
   if (resumed) {
-    resume_moments(task, folding.kernel.slots, p, all);
+    resume_moments(task, kernel.slots, p, all);
     if (matrix) resume_products(task, needed, p, folding.leading, all.weight, all.squares, products);
   }
-  if (means_given) {
+  if (method & SSMethodUserMean) {
     std::copy_n(task.array<T>(SSParMeans), p, all.slot[mean]);
     for (std::int64_t t = 0; t < threads; ++t) {
       folding.workers[t].moments.slot[mean] = folding.workers[t].part.slot[mean] = all.slot[mean];
     }
-    if (resumed && matrix && has_means) {
-      centre(all.weight, static_cast<const T*>(task.methodBuffer));
-      centre(-all.weight, all.slot[mean]);
+    if (resumed && matrix && kept_means.earlier()) {
+      add_mean_products(all.weight, kept_means.earlier());
+      add_mean_products(-all.weight, all.slot[mean]);
     }
   }
 
-  if (folding.shared_products) centre(all.weight, all.slot[mean]);
+  if (folding.shared_products) add_mean_products(all.weight, all.slot[mean]);
   parallel_threads(threader, threads, folding);
   for (std::int64_t t = 1; t < threads; ++t) merge(all, folding.workers[t].moments, p, folding.leading);
-  if (folding.shared_products) centre(-all.weight, all.slot[mean]);
-
+  if (folding.shared_products) add_mean_products(-all.weight, all.slot[mean]);
   all.products = products;
-  if (matrix) write_matrices(task, needed, all, folding.leading, folding.workers[0].x);
-  // A next batch goes on from what is kept of each slot, asked for or not.
+
   Results written = needed;
   if (accumulated) {
     accumulated[0] = all.weight;
     accumulated[1] = all.squares;
+    // The next batch needs what is kept of each slot, asked for or not.
     for (int k = 0; k < slot_count; ++k) {
-      if (folding.kernel.slots >> k & 1) written[kept_in(task, k)] = true;
+      if (kernel.slots >> k & 1) written[kept_in(task, k)] = true;
     }
   }
-  if (means_given) written[SSParMeans] = false;
+  if (method & SSMethodUserMean) written[SSParMeans] = false;
+  if (matrix) write_matrices(task, written, all, folding.leading, folding.workers[0].x);
   write_moments(task, written, all, method & SSMethodFast);
-  if (keeps_means) {
-    if (new_means) {
-      if (task.methodBuffer) deallocate(task.methodBuffer);
-      task.methodBuffer = new_means.release();
-      task.methodBufferBytes = p * std::int64_t(sizeof(T));
-    }
-    std::copy_n(all.slot[mean], p, static_cast<T*>(task.methodBuffer));
-  }
+  if (keeps_means) kept_means.keep(all.slot[mean]);
   return SSOk;
 }
 
@@ -234,9 +190,8 @@ std::int32_t convert(const SSTask& task, Results needed, std::uint64_t method) {
     if (method & computing_methods) return missing(sum_of[k]);
     needed[moment_of[k]] = false;  // what is made from it takes it as it is
   }
-  const std::int64_t leading = p;
   Buffer<T> products, scratch;
-  if (matrix && (!(products = Buffer<T>({p, leading})) || !(scratch = Buffer<T>({p})))) return SSErrorMemory;
+  if (matrix && (!(products = Buffer<T>({p, p})) || !(scratch = Buffer<T>({p})))) return SSErrorMemory;
 
   Moments<T> m;
   if (const T* accumulated = task.array<T>(SSParAccWeights)) {
@@ -261,8 +216,8 @@ std::int32_t convert(const SSTask& task, Results needed, std::uint64_t method) {
     m.products = products.get();
     Results source{};
     source[SSParCrossProduct] = true;
-    resume_products(task, source, p, leading, m.weight, m.squares, m.products);
-    write_matrices(task, needed, m, leading, scratch.get());
+    resume_products(task, source, p, p, m.weight, m.squares, m.products);
+    write_matrices(task, needed, m, p, scratch.get());
   }
   write_moments(task, needed, m, method & SSMethodFast);
   return SSOk;

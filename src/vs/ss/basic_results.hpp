@@ -19,6 +19,12 @@ inline constexpr SSParameter moment_of[slot_count] = {SSParMeans,         SSParR
 inline constexpr SSParameter sum_of[slot_count] = {SSParSums,        SSParRawSum2,     SSParRawSum3,    SSParRawSum4,
                                                    SSParCentralSum2, SSParCentralSum3, SSParCentralSum4};
 
+// The matrices, those first from which a later batch goes on.
+inline constexpr struct {
+  SSParameter matrix, storage;
+} matrices[] = {
+    {SSParCrossProduct, SSParCrossProductStorage}, {SSParCov, SSParCovStorage}, {SSParCor, SSParCorStorage}};
+
 // A square root that reports nothing.
 inline double square_root(double x) { return _mm_cvtsd_f64(_mm_sqrt_sd(_mm_setzero_pd(), _mm_set_sd(x))); }
 

@@ -34,6 +34,8 @@ struct SSTask {
 
 namespace qor::vs::ss {
 
+inline constexpr SSParameter no_parameter{};
+
 // The status that says that a parameter is missing.
 constexpr std::int32_t missing(SSParameter which) {
   switch (which) {
