@@ -101,16 +101,19 @@ class Table : public benchmark::BenchmarkReporter {
 
 constexpr const char* levels[] = {"/LA", "/HA", "/EP"};
 
-#define ONE(t, T, V, F, from, to, libm, sleef)                                                         \
+// The label follows the function's name, and tells one range from another.
+#define LABELLED(label, t, T, V, F, from, to, libm, sleef)                                             \
   if (qor_zem_kernel_##t##F##_ttab[0]) {                                                               \
+    const std::string name = #t #F label;                                                              \
     Data<T> data(from, to);                                                                            \
     for (int slot = 0; slot < 3; ++slot) {                                                             \
-      add(#t #F + std::string(levels[slot]),                                                           \
+      add(name + levels[slot],                                                                         \
           [=]() mutable { qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.r.data()); }); \
     }                                                                                                  \
-    add_loop<T, void>(#t #F "/libm", data, [](T x, T) { return T(libm); });                            \
-    add_loop<T, V>(#t #F "/SLEEF", data, [](V x, V) { return sleef; });                                \
+    add_loop<T, void>(name + "/libm", data, [](T x, T) { return T(libm); });                           \
+    add_loop<T, V>(name + "/SLEEF", data, [](V x, V) { return sleef; });                               \
   }
+#define ONE(t, T, V, F, from, to, libm, sleef) LABELLED("", t, T, V, F, from, to, libm, sleef)
 #define TWO(t, T, V, F, from, to, libm, sleef)                                                                        \
   if (qor_zem_kernel_##t##F##_ttab[0]) {                                                                              \
     Data<T> data(from, to);                                                                                           \
@@ -144,6 +147,10 @@ void add_all() {
   ONE(d, double, __m128d, Erfc, -3, 5, std::erfc(x), Sleef_erfcd2_u15sse4(x))
   ONE(s, float, __m128, Erfc, -3, 5, std::erfc(x), Sleef_erfcf4_u15sse4(x))
   ONE(d, double, __m128d, CdfNorm, -5, 5, std::erfc(x * -M_SQRT1_2) / 2, Sleef_erfcd2_u15sse4(x * -M_SQRT1_2) / 2)
+  BOTH(ONE, Sin, -3, 3, std::sin(x), sin)
+  LABELLED(" 6e4", d, double, __m128d, Sin, -6e4, 6e4, std::sin(x), Sleef_sind2_u10sse4(x))
+  BOTH(ONE, Cos, -3, 3, std::cos(x), cos)
+  BOTH(ONE, Tan, -3, 3, std::tan(x), tan)
   BOTH(TWO, Pow, 0.01, 10, std::pow(x, y), pow)
 }
 
