@@ -119,12 +119,14 @@ struct Arc {
   using In = T;
   using Out = T;
   static constexpr int registers = 2;
-  // The vector's values serve NaNs and the ends of [-1, 1] too.
+  // The vector's values serve the ends of [-1, 1] too. NaNs keep their bits, which in a sum of two depend on their
+  // order.
   static int lane(T x, T& r) {
-    r = (x - x) / (x - x);
-    return ZEM_DOMAIN;
+    const bool no_number = x != x;
+    r = no_number ? x + x : (x - x) / (x - x);
+    return no_number ? ZEM_OK : ZEM_DOMAIN;
   }
-  QOR_INLINE static auto outside(auto x) { return abs(x) > T(1); }
+  QOR_INLINE static auto outside(auto x) { return above(abs(x), T(1)); }
 };
 
 template <class T>
