@@ -294,17 +294,19 @@ void finish(const K& k, std::int64_t i, const std::array<typename K::In, I>& x, 
   }
 }
 
-// Elements [i, end), with all that the hot loop leaves out: flagged lanes and partial groups. The kernel comes by
-// value, so that the hot loop's own can stay in registers.
+// Elements [i, end) of n, with all that the hot loop leaves out: flagged lanes and partial groups. Goes on while it
+// meets flagged lanes, since they often come together, and returns where it stopped. The kernel comes by value, so that
+// the hot loop's own can stay in registers.
 template <class K, std::size_t I, std::size_t O>
-[[gnu::noinline]] void carefully(const K k, std::int64_t i, std::int64_t end,
-                                 const std::array<Strided<const typename K::In>, I> a,
-                                 const std::array<Strided<typename K::Out>, O> r) {
+[[gnu::noinline]] std::int64_t carefully(const K k, std::int64_t i, std::int64_t end, std::int64_t n,
+                                         const std::array<Strided<const typename K::In>, I> a,
+                                         const std::array<Strided<typename K::Out>, O> r) {
   using In = typename K::In;
   using Out = typename K::Out;
   constexpr int lanes = Vec<In>::lanes;
-  for (; i < end; i += lanes) {
-    const int live = end - i < lanes ? int(end - i) : lanes;
+  bool more = false;
+  for (; i < end || (more && i < n); i += lanes) {
+    const int live = n - i < lanes ? int(n - i) : lanes;
     std::array<Vec<In>, I> x{};
     std::array<Vec<Out>, O> y;
     if (live == lanes) {
@@ -319,9 +321,10 @@ template <class K, std::size_t I, std::size_t O>
       spread(vector, x, y);
     } else {
       const auto mask = spread(vector, x, y);
+      more = any(mask);
       const auto wide = [&](auto&... all) {
         if constexpr (requires { k.wide(mask, all...); })
-          return any(mask) ? k.wide(mask, all...) : mask;
+          return more ? k.wide(mask, all...) : mask;
         else
           return mask;
       };
@@ -346,6 +349,7 @@ template <class K, std::size_t I, std::size_t O>
       });
     }
   }
+  return i;
 }
 
 // All elements, inside the kernel's environment. Never inlined, so that no arithmetic moves out of it.
@@ -379,12 +383,9 @@ template <class K, class A, std::size_t I, class R, std::size_t O, class... Scal
         }
         repeat<O>([&](auto j) { r[j].store(i, y[j]); });
       }
-      if (flagged) {
-        carefully<K, I, O>(k, i, i + lanes, any_a, any_r);
-        i += lanes;
-      }
+      if (flagged) i = carefully<K, I, O>(k, i, i + lanes, n, any_a, any_r);
     }
-    if (i < n) carefully<K, I, O>(k, i, n, any_a, any_r);
+    if (i < n) carefully<K, I, O>(k, i, n, n, any_a, any_r);
   } else {
     for (std::int64_t i = 0; i < n; ++i) {
       std::array<In, I> x;
