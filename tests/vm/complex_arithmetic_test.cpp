@@ -119,6 +119,45 @@ TEST(ComplexQuotient, SeesFlushedDivisors) {
   _zemSetMode(mode);
 }
 
+struct PolarCase {
+  double re, im, r;
+};
+template <class T>
+void check_polar(const char* name, void (*const* unit)(int, const std::complex<T>*, T*),
+                 void (*const* strided)(int, const std::complex<T>*, int, T*, int),
+                 std::initializer_list<PolarCase> cases) {
+  for (const PolarCase& c : cases) {
+    for (int slot = 0; slot < 3; ++slot) {
+      const std::complex<T> a(T(c.re), T(c.im));
+      T one, other;
+      unit[slot](1, &a, &one);
+      strided[slot](1, &a, 2, &other, 2);
+      // Ordinary values within the level's accuracy, others to the bit.
+      const double near = std::isfinite(c.r) && c.r != 0 ? std::abs(c.r) * (slot == 2 ? 3e-4 : 4e-7) : 0;
+      for (const T r : {one, other}) {
+        EXPECT_TRUE(test::same(r, T(c.r)) || std::abs(r - T(c.r)) < near)
+            << name << " " << test::level_name(slot) << a << " is " << r << ", not " << c.r;
+      }
+    }
+  }
+}
+#define POLAR(function, ...) \
+  check_polar(#function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab, {__VA_ARGS__})
+
+TEST(ComplexPolar, SpecialValues) {
+  constexpr double pi = 3.141592653589793;
+#define MODULI {3, 4, 5}, {-0.0, -0.0, 0}, {inf, qnan, inf}, {qnan, -inf, inf}, {1, qnan, qnan}, {1e10, 0, 1e10}
+  POLAR(cAbs, MODULI, {3e38, 3e38, inf}, {1e-45, 0, 0x1p-149});
+  POLAR(zAbs, MODULI, {1e200, 1e200, 1.414213562373095e200}, {1.7e308, 1.7e308, inf},
+        {1e-310, 3e-310, 3.1622776601684e-310});
+#define ANGLES                                                                                                  \
+  {1, 1, pi / 4}, {-1, 0.5, 2.677945044588987}, {0, 0, 0}, {-0.0, 0, pi}, {0, -0.0, -0.0}, {-0.0, -0.0, -pi},   \
+      {0, 5, pi / 2}, {2, -0.0, -0.0}, {inf, 1, 0}, {-inf, -1, -pi}, {1, inf, pi / 2}, {-inf, inf, 3 * pi / 4}, \
+      {0, qnan, qnan}
+  POLAR(cArg, ANGLES, {1e38, 1e-38, 0}, {1, 1e-45, 0x1p-149});
+  POLAR(zArg, ANGLES, {1, 1e-300, 1e-300}, {1e300, 1, 1e-300}, {1, 0x1p-1074, 0x1p-1074});
+}
+
 // Every part against the exact value, over all magnitudes and with cancellation.
 template <class T, class Kernel>
 void rounds_well(const char* name, Kernel* const* table, auto exact, std::initializer_list<double> ulps) {
@@ -159,6 +198,24 @@ TEST(ComplexArithmetic, RoundsEveryPart) {
   rounds_well<double>("zMul", qor_zem_kernel_zMul_ttab, product, {0.501, 0.501, 0x1p20 + 1});
   rounds_well<float>("cDiv", qor_zem_kernel_cDiv_ttab, quotient, {0.501, 0.501, 0.501});
   rounds_well<double>("zDiv", qor_zem_kernel_zDiv_ttab, quotient, {0.502, 0.502, 0.502});
+}
+
+// The modulus over all magnitudes, and where its last bit is hard to decide.
+TEST(ComplexPolar, RoundsModuli) {
+  std::mt19937_64 random(10);
+  constexpr int count = 20000;
+  std::vector<std::complex<double>> a(count);
+  std::vector<double> r(count);
+  for (auto& z : a) {
+    const int power = int(random() % 1800) - 900;
+    z = {std::ldexp(double(random() % (1ull << 53)), power),
+         std::ldexp(double(random() % (1ull << 53)), power + int(random() % 9))};
+  }
+  qor_zem_kernel_zAbs_ttab[1](count, a.data(), r.data());
+  for (int i = 0; i < count; ++i) {
+    const Real x(a[i].real()), y(a[i].imag());
+    ASSERT_LE(test::ulps(r[i], sqrt(x * x + y * y)), 0.501) << std::hexfloat << a[i];
+  }
 }
 
 }  // namespace
