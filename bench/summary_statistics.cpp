@@ -1,7 +1,8 @@
-// Moments and covariance of 1,000,000 observations beside plain loops in two passes.
+// Moments, covariance and quartiles of 1,000,000 observations beside plain loops in two passes and std::sort.
 #include <benchmark/benchmark.h>
 #include <qor/summary_statistics.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <random>
 #include <string>
@@ -113,6 +114,40 @@ void Basic(benchmark::State& state, std::int64_t p, std::uint64_t estimates, std
   report<T>(state, p);
 }
 
+constexpr double quarters[] = {0.25, 0.5, 0.75};
+
+template <class T>
+void Sorted(benchmark::State& state, std::int64_t p) {
+  std::vector<T> variable(n), quartiles(3 * p);
+  for (auto _ : state) {
+    for (std::int64_t j = 0; j < p; ++j) {
+      for (std::int64_t i = 0; i < n; ++i) variable[i] = observations<T>()[i * p + j];
+      std::sort(variable.begin(), variable.end());
+      for (int k = 0; k < 3; ++k) quartiles[3 * j + k] = variable[std::size_t(quarters[k] * double(n - 1))];
+    }
+    benchmark::DoNotOptimize(quartiles.data());
+  }
+  report<T>(state, p);
+}
+
+template <class T>
+void Quartiles(benchmark::State& state, std::int64_t p, int storage, int threads) {
+  std::vector<T> quartiles(3 * p), orders(std::begin(quarters), std::end(quarters));
+  const int columns = int(p), rows = int(n), count = 3;
+  SSTask* task;
+  Calls::create(&task, &columns, &rows, &storage, observations<T>().data());
+  __kadiSSEditTask(task, SSParQuantileOrderCount, &count);
+  Calls::edit(task, SSParQuantileOrders, orders.data());
+  Calls::edit(task, SSParQuantiles, quartiles.data());
+  thread_limit = threads;
+  const auto compute = sizeof(T) == 8 ? _kaddSSQuantiles : _kadsSSQuantiles;
+  for (auto _ : state) {
+    if (compute(task, SSEstQuantiles, SSMethodFast, threader()) != SSOk) state.SkipWithError("failed");
+  }
+  __kadSSDeleteTask(&task);
+  report<T>(state, p);
+}
+
 void add(const std::string& name, auto f, auto... arguments) {
   benchmark::RegisterBenchmark(name.c_str(), f, arguments...)->Unit(benchmark::kMillisecond)->UseRealTime();
 }
@@ -130,6 +165,15 @@ void compare(const std::string& what, std::int64_t p, bool matrix) {
   }
 }
 
+template <class T>
+void compare_quartiles(std::int64_t p) {
+  const std::string name = "quartiles of " + std::to_string(p) + (sizeof(T) == 8 ? " double" : " float");
+  add(name + ", std::sort", Sorted<T>, p);
+  add(name + ", rows", Quartiles<T>, p, SSRows, 1);
+  add(name, Quartiles<T>, p, SSColumns, 1);
+  add(name + ", 4 threads", Quartiles<T>, p, SSColumns, 4);
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -143,6 +187,8 @@ int main(int count, char** arguments) {
   add("means of 10 double, fast", Basic<double>, 10, SSEstMean, SSMethodFast, SSColumns, 1);
   add("kurtosis, skewness of 10 double, fast", Basic<double>, 10, shape, SSMethodFast, SSColumns, 1);
   add("kurtosis, skewness of 10 double, one pass", Basic<double>, 10, shape, SSMethodOnePass, SSColumns, 1);
+  compare_quartiles<double>(10);
+  compare_quartiles<float>(10);
   benchmark::Initialize(&count, arguments);
   benchmark::RunSpecifiedBenchmarks();
 }

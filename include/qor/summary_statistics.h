@@ -19,6 +19,7 @@
 #ifdef __cplusplus
 extern "C" {
 #endif
+#pragma GCC visibility push(default)
 
 /* Estimates: any of them can be asked for together. */
 #define SSEstMean UINT64_C(0x1)
@@ -31,8 +32,12 @@ extern "C" {
 #define SSEstKurtosis UINT64_C(0x80) /* 0 for normal data */
 #define SSEstSkewness UINT64_C(0x100)
 #define SSEstVariation UINT64_C(0x200) /* deviation over mean */
+#define SSEstMinimum UINT64_C(0x400)
+#define SSEstMaximum UINT64_C(0x800)
 #define SSEstCov UINT64_C(0x1000)
 #define SSEstCor UINT64_C(0x2000) /* with the variances on the diagonal */
+#define SSEstQuantiles UINT64_C(0x10000)
+#define SSEstOrderStats UINT64_C(0x20000) /* the sorted observations */
 #define SSEstSum UINT64_C(0x2000000)
 #define SSEstRawSum2 UINT64_C(0x4000000)
 #define SSEstRawSum3 UINT64_C(0x8000000)
@@ -41,6 +46,8 @@ extern "C" {
 #define SSEstCentralSum3 UINT64_C(0x40000000)
 #define SSEstCentralSum4 UINT64_C(0x80000000)
 #define SSEstCrossProduct UINT64_C(0x100000000) /* sums of products of deviations */
+#define SSEstMedianAbsDev UINT64_C(0x200000000) /* the median of the deviations from the median */
+#define SSEstMeanAbsDev UINT64_C(0x400000000)   /* the mean of the deviations from the mean */
 
 /* Methods of the Basic computation. */
 enum {
@@ -50,6 +57,13 @@ enum {
       0x100, /* deviations from the means that the task holds; for a matrix they must be the data's own */
   SSMethodConversion =
       0x200 /* reads no data: moments and matrices from sums and cross-products (0x400 does the same) */
+};
+
+/* Methods of the others. */
+enum {
+  SSMethodStreamAnswer = 0x40, /* adds the observations, then answers */
+  SSMethodStreamAdd = 0x80,    /* adds them only */
+  SSMethodSort = 0x100000
 };
 
 /* Storage codes. Observation i of variable j stands at x[j * n + i] in rows, and at x[i * p + j] in columns. */
@@ -72,7 +86,10 @@ enum SSStatus {
   SSErrorMethod = -4029,      /* no such method, or it can't give that estimate */
   SSErrorTask = -4031,        /* no task */
   SSErrorMemory = -4000,
-  SSErrorParameter = -3, /* no such parameter, or it is of the other kind */
+  SSErrorNoStreamParamCount = -4064,
+  SSErrorStreamEpsilon = -4067,
+  SSErrorSortInPlace = -4085, /* only all variables can be sorted in place */
+  SSErrorParameter = -3,      /* no such parameter, or it is of the other kind */
   SSOk = 0
 };
 
@@ -126,6 +143,38 @@ QOR_DECLARE_SUMMARY_STATISTICS(d, double)
 QOR_DECLARE_SUMMARY_STATISTICS(s, float)
 #undef QOR_DECLARE_SUMMARY_STATISTICS
 
+/* Quantiles of the orders given, from 0 to 1, and order statistics. The results of the selected variables are packed:
+   those of the i-th one begin at quantiles[i * order_count]. Method SSMethodFast. */
+int32_t _kaddSSQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kadsSSQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+
+/* The sorted observations of the selected variables, packed in the same way; also in place of the observations. Method
+   SSMethodSort. */
+int32_t _kaddSSSort(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kadsSSSort(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+
+/* Approximate quantiles of data that come in portions of any size: each call adds the task's observations to a summary
+   that the task keeps. The one parameter, epsilon, says how far off a quantile may be: by about epsilon times the
+   number of observations, in rank. Methods SSMethodStreamAdd and SSMethodStreamAnswer. */
+int32_t _kaddSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kadsSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+
+/* SSEstMinimum and SSEstMaximum. They go on from what the results hold, so preset these to infinity and minus infinity
+   before the first batch. Method SSMethodFast. */
+int32_t _kaddSSMinmax(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kadsSSMinmax(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+
+/* SSEstMedianAbsDev and SSEstMeanAbsDev. Method SSMethodFast; with SSMethodUserMean the task's means stand for those of
+   the data. */
+int32_t _kaddSSMAD(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kadsSSMAD(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+
+/* The weighted quantile of every variable for the first quantile order (0.5: the median); that of variable j goes to
+   quantiles[j]. The last three arguments are not read. */
+int32_t _kaddSSWMedian(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kadsSSWMedian(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+
+#pragma GCC visibility pop
 #ifdef __cplusplus
 }
 #endif

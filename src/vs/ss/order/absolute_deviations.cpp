@@ -1,0 +1,80 @@
+// Absolute deviations of each variable: their median from the median, and their mean from the mean or from a value that
+// the caller gives.
+#include "vs/ss/order/quantile.hpp"
+#include "vs/ss/order/variables.hpp"
+
+namespace qor::vs::ss {
+namespace {
+
+// Puts |x - centre| in place of every x.
+template <class T>
+void deviations(Key<T>* x, std::int64_t n, T centre) {
+  for (std::int64_t i = 0; i < n; ++i) x[i] = key(std::abs(number<T>(x[i]) - centre));
+}
+
+template <class T>
+std::int32_t median_deviations(const SSTask& task, bool rows, const ThreaderTable* threading) {
+  const std::int64_t n = task.integer(SSParObsCount);
+  return for_selected_variables<T>(task, rows, threading, [&](std::int64_t, std::int64_t j, Keys<T> x) {
+    const auto median = [&] {
+      Ranks<Key<T>> ranks(x.keys, x.room, n, false);
+      return quantile(ranks, T(0.5), n);
+    };
+    deviations(x.keys, n, median());
+    task.array<T>(SSParMedianAbsDev)[j] = median();
+  });
+}
+
+template <class T>
+std::int32_t mean_deviations(const SSTask& task, bool rows, const T* centres, const ThreaderTable* threading) {
+  const std::int64_t n = task.integer(SSParObsCount);
+  const T* weights = task.array<const T>(SSParWeights);
+  return for_selected_variables<T>(task, rows, threading, [&](std::int64_t, std::int64_t j, Keys<T> x) {
+    const auto mean = [&] {
+      double sum = 0, weight = 0;
+      for (std::int64_t i = 0; i < n; ++i) {
+        const double w = weights ? weights[i] : 1;
+        sum += w * number<T>(x.keys[i]);
+        weight += w;
+      }
+      return T(weight > 0 ? sum * (1 / weight) : sum);
+    };
+    deviations(x.keys, n, centres ? centres[j] : mean());
+    task.array<T>(SSParMeanAbsDev)[j] = mean();
+  });
+}
+
+template <class T>
+std::int32_t absolute_deviations(SSTask* task, std::uint64_t estimates, std::uint64_t method,
+                                 const ThreaderTable* threading) {
+  if (!task) return SSErrorTask;
+  if (const auto status = check_observations(*task)) return status;
+  if (!task->has(SSParObsStorage)) return SSErrorObsStorage;
+  const std::int64_t storage = task->integer(SSParObsStorage);
+  if (storage != SSRows && storage != SSColumns) return SSErrorStorageCode;
+
+  const bool rows = storage == SSRows;
+  std::int32_t first = SSOk;  // the mean is computed though the median can't be
+  if (estimates & SSEstMedianAbsDev) {
+    if (!task->has(SSParMedianAbsDev)) return SSErrorMedianAbsDev;
+    first = method & SSMethodFast ? median_deviations<T>(*task, rows, threading) : std::int32_t(SSErrorMethod);
+  }
+  if (!(estimates & SSEstMeanAbsDev)) return first;
+  if (!task->has(SSParMeanAbsDev)) return SSErrorMeanAbsDev;
+  if (!(method & (SSMethodFast | SSMethodUserMean))) return SSErrorMethod;
+  const bool given = method & SSMethodUserMean;
+  if (given && !task->has(SSParMeans)) return SSErrorMeans;
+  const T* centres = given ? task->array<const T>(SSParMeans) : nullptr;
+  const std::int32_t second = mean_deviations<T>(*task, rows, centres, threading);
+  return first ? first : second;
+}
+
+}  // namespace
+}  // namespace qor::vs::ss
+
+int32_t _kaddSSMAD(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading) {
+  return qor::vs::ss::absolute_deviations<double>(task, estimates, method, threading);
+}
+int32_t _kadsSSMAD(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading) {
+  return qor::vs::ss::absolute_deviations<float>(task, estimates, method, threading);
+}

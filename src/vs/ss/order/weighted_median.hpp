@@ -1,0 +1,53 @@
+// The weighted quantile of some values.
+#pragma once
+#include "vs/ss/order/sort.hpp"
+
+namespace qor::vs::ss {
+
+template <class T>
+struct Weighed {
+  Key<T> key;
+  T weight;
+};
+template <class T>
+Key<T> sorting_key(const Weighed<T>& x) {
+  return x.key;
+}
+
+// The value below which the part q of all the weight lies. Reorders x, and needs as much room.
+template <class T>
+T weighted_quantile(Weighed<T>* x, Weighed<T>* room, std::int64_t n, T q) {
+  x = sort_keys(x, room, n);
+  // Equal values by weight, so that the order in which they came doesn't matter.
+  for (std::int64_t i = 0, end; i < n; i = end) {
+    for (end = i + 1; end < n && x[end].key == x[i].key;) ++end;
+    std::sort(x + i, x + end, [](const auto& a, const auto& b) { return key(a.weight) < key(b.weight); });
+  }
+
+  // Sums in the next wider type meet the bound for weights like 0.1 too, if they may miss it by a little.
+  using Wide = std::conditional_t<sizeof(T) == 8, long double, double>;
+  Wide total = 0;
+  for (std::int64_t i = 0; i < n; ++i) total += x[i].weight;
+  const Wide bound = total * q, near = total * Wide(0x1p-50);
+
+  const auto value = [&](std::int64_t i) { return number<T>(x[i].key); };
+  Wide before = 0;                 // the weight before value k
+  std::int64_t k = 0, lower = -1;  // the last value before k that has a weight
+  for (; k < n - 1 && before + x[k].weight < bound - near; ++k) {
+    before += x[k].weight;
+    if (x[k].weight > 0) lower = k;
+  }
+  const Wide weight = x[k].weight;
+  if (before + weight <= bound + near) {  // between value k and the next one
+    if (n % 2 != 0 || k == n - 1) return value(k);
+    std::int64_t next = k + 1;
+    while (next < n - 1 && !(x[next].weight > 0)) ++next;
+    return (value(k) + value(next)) * T(0.5);
+  }
+  if (lower < 0) return value(k);
+  // An odd count has a value in the middle.
+  if (n % 2 != 0 && std::abs(before - (total - weight) * q) <= near) return value(k);
+  return value(lower) + (value(k) - value(lower)) * T(bound - before) / T(weight);
+}
+
+}  // namespace qor::vs::ss
