@@ -35,9 +35,13 @@ extern "C" {
 #define SSEstMinimum UINT64_C(0x400)
 #define SSEstMaximum UINT64_C(0x800)
 #define SSEstCov UINT64_C(0x1000)
-#define SSEstCor UINT64_C(0x2000) /* with the variances on the diagonal */
+#define SSEstCor UINT64_C(0x2000)       /* with the variances on the diagonal */
+#define SSEstPooledCov UINT64_C(0x4000) /* and the pooled mean */
+#define SSEstGroupCov UINT64_C(0x8000)  /* and the means of the groups */
 #define SSEstQuantiles UINT64_C(0x10000)
 #define SSEstOrderStats UINT64_C(0x20000) /* the sorted observations */
+#define SSEstPartialCov UINT64_C(0x100000)
+#define SSEstPartialCor UINT64_C(0x200000) /* with the partial variances on the diagonal */
 #define SSEstSum UINT64_C(0x2000000)
 #define SSEstRawSum2 UINT64_C(0x4000000)
 #define SSEstRawSum3 UINT64_C(0x8000000)
@@ -48,6 +52,8 @@ extern "C" {
 #define SSEstCrossProduct UINT64_C(0x100000000) /* sums of products of deviations */
 #define SSEstMedianAbsDev UINT64_C(0x200000000) /* the median of the deviations from the median */
 #define SSEstMeanAbsDev UINT64_C(0x400000000)   /* the mean of the deviations from the mean */
+#define SSEstPooledMean UINT64_C(0x800000000)
+#define SSEstGroupMean UINT64_C(0x1000000000)
 
 /* Methods of the Basic computation. */
 enum {
@@ -61,6 +67,7 @@ enum {
 
 /* Methods of the others. */
 enum {
+  SSMethodRepair = 0x4,
   SSMethodStreamAnswer = 0x40, /* adds the observations, then answers */
   SSMethodStreamAdd = 0x80,    /* adds them only */
   SSMethodSort = 0x100000
@@ -86,10 +93,17 @@ enum SSStatus {
   SSErrorMethod = -4029,      /* no such method, or it can't give that estimate */
   SSErrorTask = -4031,        /* no task */
   SSErrorMemory = -4000,
+  SSErrorNoGroups = -4030, /* no group indices, or no group selection */
   SSErrorNoStreamParamCount = -4064,
   SSErrorStreamEpsilon = -4067,
-  SSErrorSortInPlace = -4085, /* only all variables can be sorted in place */
-  SSErrorParameter = -3,      /* no such parameter, or it is of the other kind */
+  SSErrorAllEigenvalues = -4072, /* all eigenvalues are too small */
+  SSErrorPartialSets = -4073,    /* no kept variables, or no conditioning ones */
+  SSErrorSortInPlace = -4085,    /* only all variables can be sorted in place */
+  SSErrorNotPositive = -5010,    /* the conditioning variables' covariance is not positive definite */
+  SSErrorNoInverse = -5011,
+  SSErrorEigenvalues = -5030,
+  SSWarningNothingToRepair = 4029,
+  SSErrorParameter = -3, /* no such parameter, or it is of the other kind */
   SSOk = 0
 };
 
@@ -173,6 +187,22 @@ int32_t _kadsSSMAD(SSTask* task, uint64_t estimates, uint64_t method, const Thre
    quantiles[j]. The last three arguments are not read. */
 int32_t _kaddSSWMedian(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
 int32_t _kadsSSWMedian(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+
+/* Means and covariances of groups: group_indices holds the group of every observation, from 0 on. Pooled estimates take
+   in all groups; those of single groups (SSEstGroupMean, SSEstGroupCov) are written one after the other for the groups
+   whose entry in group_selection is 1. Method SSMethodOnePass. */
+int32_t _kaddSSPooledCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kadsSSPooledCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+
+/* Covariance and correlation of the variables marked 1 in the partial indices without the linear influence of those
+   marked -1, from the task's covariance matrix or, if it has none, from its correlation matrix. Method SSMethodFast. */
+int32_t _kaddSSPartialCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kadsSSPartialCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+
+/* The correlation matrix nearby that is positive definite, at SSParParamCor. Returns SSWarningNothingToRepair when the
+   matrix is so already. Method SSMethodRepair. */
+int32_t _kaddSSCorParametrization(SSTask* task, uint64_t estimates, uint64_t method);
+int32_t _kadsSSCorParametrization(SSTask* task, uint64_t estimates, uint64_t method);
 
 #pragma GCC visibility pop
 #ifdef __cplusplus

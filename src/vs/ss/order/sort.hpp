@@ -30,11 +30,12 @@ constexpr K sorting_key(K key) {
   return key;
 }
 
-// Sorts n elements by their sorting_key, byte by byte from the lowest; they end where the result says, in x or in room.
+// Sorts n elements by their sorting_key, byte by byte from the lowest; equal ones keep their order. They end where the
+// result says, in x or in room.
 template <class Element>
 Element* sort_keys(Element* x, Element* room, std::int64_t n) {
   if (n < 150) {
-    std::sort(x, x + n, [](const auto& a, const auto& b) { return sorting_key(a) < sorting_key(b); });
+    std::stable_sort(x, x + n, [](const auto& a, const auto& b) { return sorting_key(a) < sorting_key(b); });
     return x;
   }
   constexpr unsigned bytes = sizeof(sorting_key(*x));

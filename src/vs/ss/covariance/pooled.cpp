@@ -1,0 +1,193 @@
+// Means and covariances of groups of observations, and those pooled over all groups.
+#include <limits>
+
+#include "platform/parallel.hpp"
+#include "vs/ss/order/sort.hpp"
+#include "vs/ss/order/variables.hpp"
+#include "vs/ss/scatter.hpp"
+#include "vs/ss/symmetric.hpp"
+
+namespace qor::vs::ss {
+namespace {
+
+// An observation and its group.
+struct Member {
+  std::uint64_t group;
+  std::int64_t observation;
+};
+std::uint64_t sorting_key(const Member& member) { return member.group; }
+
+// The observations of each group that has any, one group after the other.
+class Groups {
+ public:
+  std::int64_t count = 0;     // of groups with observations
+  std::uint64_t numbers = 1;  // all group numbers are below
+
+  std::int32_t find(const SSTask& task, std::int64_t n) {
+    const Buffer<Member> room({n});
+    members_ = Buffer<Member>({n});
+    first_ = Buffer<std::int64_t>({n + 1});
+    if (!room || !members_ || !first_) return SSErrorMemory;
+    for (std::int64_t i = 0; i < n; ++i) {
+      const std::int64_t group = task.integer(SSParGroupIndices, i);
+      if (group < 0) return SSErrorGroupIndices;
+      members_[i] = {std::uint64_t(group), i};
+      numbers = std::max(numbers, std::uint64_t(group) + 1);
+    }
+    const Member* sorted = sort_keys(members_.get(), room.get(), n);
+    if (sorted != members_.get()) std::copy_n(sorted, n, members_.get());
+    for (std::int64_t i = 0; i < n; ++i) {
+      if (i == 0 || members_[i].group != members_[i - 1].group) first_[count++] = i;
+    }
+    first_[count] = n;
+    return SSOk;
+  }
+  std::uint64_t number(std::int64_t g) const { return members_[first_[g]].group; }
+  template <class F>
+  void for_members(std::int64_t g, F f) const {
+    for (std::int64_t i = first_[g]; i < first_[g + 1]; ++i) f(members_[i].observation);
+  }
+
+ private:
+  Buffer<Member> members_;
+  Buffer<std::int64_t> first_;
+};
+
+// Where the selected variables' mean and covariance go. Packed matrices close up, full ones don't.
+template <class T>
+struct Estimates {
+  T *mean, *covariance;  // the latter may be missing
+  std::int64_t storage;
+
+  template <class Mean, class Covariance>
+  void write(const SSTask& task, std::int64_t p, Mean mean_of, Covariance covariance_of) const {
+    std::int64_t next = 0;
+    const bool full = Symmetric(storage, p).full(), upper = storage & 2;
+    for (std::int64_t a = 0; a < p; ++a) {
+      if (!task.selected(a)) continue;
+      mean[a] = T(mean_of(a));
+      const std::int64_t first = upper ? a : 0, last = upper ? p - 1 : a;
+      for (std::int64_t b = first; covariance && b <= last; ++b) {
+        if (!task.selected(b)) continue;
+        const T value = T(covariance_of(std::min(a, b), std::max(a, b)));
+        if (full) {
+          covariance[a * p + b] = covariance[b * p + a] = value;
+        } else {
+          covariance[next++] = value;
+        }
+      }
+    }
+  }
+};
+
+template <class T>
+std::int32_t pooled_covariance(SSTask* task, std::uint64_t estimates, std::uint64_t method,
+                               const ThreaderTable* threading) {
+  if (!task) return SSErrorTask;
+  const bool pooled_cov = estimates & SSEstPooledCov, pooled_mean = pooled_cov || estimates & SSEstPooledMean;
+  const bool group_cov = estimates & SSEstGroupCov, group_mean = group_cov || estimates & SSEstGroupMean;
+  bool rows = false;
+  if (const auto status = read_storage(*task, SSParObsStorage, rows)) return status;
+  if (!task->has(SSParGroupIndices)) return SSErrorNoGroups;
+  if (pooled_mean && !task->has(SSParPooledMean)) return SSErrorPooledMean;
+  if (pooled_cov && !task->has(SSParPooledCovStorage)) return SSErrorPooledCovStorage;
+  if (pooled_cov && !task->has(SSParPooledCov)) return SSErrorPooledCov;
+  if (group_mean && !task->has(SSParGroupSelection)) return SSErrorNoGroups;
+  if (group_mean && !task->has(SSParGroupMeans)) return SSErrorGroupMeans;
+  if (group_cov && !task->has(SSParGroupCovStorage)) return SSErrorGroupCovStorage;
+  if (group_cov && !task->has(SSParGroupCov)) return SSErrorGroupCov;
+  if (!(method & SSMethodOnePass)) return SSErrorMethod;
+  if (const auto status = check_observations(*task)) return status;
+
+  const std::int64_t p = task->integer(SSParDimension), n = task->integer(SSParObsCount);
+  const T* weights = task->array<const T>(SSParWeights);
+  Groups groups;
+  if (const auto status = groups.find(*task, n)) return status;
+
+  // Results are there for the groups with a flag, one after the other.
+  const std::int64_t group_storage = group_cov ? task->integer(SSParGroupCovStorage) : 0;
+  const std::int64_t group_size = Symmetric(group_storage, p).full() ? p * p : p * (p + 1) / 2;
+  const auto results = [&](std::int64_t slot) {
+    T* covariance = group_cov ? task->array<T>(SSParGroupCov) + slot * group_size : nullptr;
+    return Estimates<T>{task->array<T>(SSParGroupMeans) + slot * p, covariance, group_storage};
+  };
+  const Buffer<std::int64_t> slots({groups.count});  // -1: without a flag
+  if (!slots) return SSErrorMemory;
+  std::fill_n(slots.get(), groups.count, -1);
+  // Calls f(slot, g) for the flags that are set; g is -1 for a group without observations.
+  const auto for_flags = [&](auto f) {
+    std::int64_t slot = 0, g = 0;
+    for (std::uint64_t number = 0; number < groups.numbers; ++number) {
+      const bool present = groups.number(g) == number;
+      const std::int64_t flag = task->integer(SSParGroupSelection, std::int64_t(number));
+      if (flag != 0 && flag != 1) return false;
+      if (flag) f(slot++, present ? g : -1);
+      g += present;
+    }
+    return true;
+  };
+  if (task->has(SSParGroupSelection) && !for_flags([&](std::int64_t slot, std::int64_t g) {
+        if (g >= 0) slots[g] = slot;
+      })) {
+    return SSErrorGroupSelection;
+  }
+
+  const Observations<T> x(task->array<const T>(SSParObservations), p, n, rows);
+  const std::int64_t threads = p > 10 ? std::min(thread_limit(threading), groups.count) : 1;
+  const std::int64_t size = Scatter<T>::size(x);
+  const Buffer<double> memory({threads, size}), total_sums({p}), total_products({pooled_cov ? p : 1, p});
+  if (!memory || !total_sums || !total_products) return SSErrorMemory;
+  std::fill_n(total_sums.get(), p, 0.);
+  std::fill_n(total_products.get(), pooled_cov ? p * p : p, 0.);
+  double total_weight = 0, total_divisor = 0;
+
+  if (group_mean) {
+    constexpr auto nan = std::numeric_limits<double>::quiet_NaN();
+    for_flags([&](std::int64_t slot, std::int64_t g) {
+      const auto nothing = [](auto...) { return nan; };
+      if (g < 0) results(slot).write(*task, p, nothing, nothing);
+    });
+  }
+  const auto one = [&](std::int64_t g, std::int64_t thread, auto alone) {
+    Scatter<T> scatter(x, memory.get() + thread * size);
+    scatter.gather([&](auto f) { groups.for_members(g, [&](std::int64_t i) { f(i, weights ? weights[i] : T(1)); }); });
+    const double divisor = scatter.divisor();
+    if (group_mean && slots[g] >= 0) {
+      results(slots[g]).write(
+          *task, p, [&](std::int64_t j) { return scatter.mean()[j]; },
+          [&](std::int64_t j, std::int64_t k) { return scatter.product(j, k) / divisor; });
+    }
+    if (!pooled_mean || scatter.weight == 0) return;
+    alone([&] {
+      total_weight += scatter.weight;
+      total_divisor += divisor;
+      for (std::int64_t k = 0; k < p; ++k) {
+        total_sums[k] += scatter.mean()[k] * scatter.weight;
+        for (std::int64_t j = 0; pooled_cov && j <= k; ++j) total_products[j + k * p] += scatter.product(j, k);
+      }
+    });
+  };
+  if (threading) {
+    parallel_for_with_critical(*threading, groups.count, threads, one);
+  } else {
+    for (std::int64_t g = 0; g < groups.count; ++g) one(g, 0, [](auto f) { f(); });
+  }
+  if (pooled_mean) {
+    const Estimates<T> pooled{task->array<T>(SSParPooledMean), pooled_cov ? task->array<T>(SSParPooledCov) : nullptr,
+                              pooled_cov ? task->integer(SSParPooledCovStorage) : 0};
+    pooled.write(
+        *task, p, [&](std::int64_t j) { return total_sums[j] / total_weight; },
+        [&](std::int64_t j, std::int64_t k) { return total_products[j + k * p] / total_divisor; });
+  }
+  return SSOk;
+}
+
+}  // namespace
+}  // namespace qor::vs::ss
+
+int32_t _kaddSSPooledCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading) {
+  return qor::vs::ss::pooled_covariance<double>(task, estimates, method, threading);
+}
+int32_t _kadsSSPooledCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading) {
+  return qor::vs::ss::pooled_covariance<float>(task, estimates, method, threading);
+}

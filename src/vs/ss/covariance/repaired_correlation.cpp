@@ -1,0 +1,87 @@
+// The repair of a correlation matrix that is not positive definite: its eigenvalues are raised to a small floor, and
+// the result is scaled so that the diagonal is 1 again.
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "platform/buffer.hpp"
+#include "platform/linear_algebra.hpp"
+#include "vs/ss/symmetric.hpp"
+#include "vs/ss/task.hpp"
+
+namespace qor::vs::ss {
+namespace {
+
+// Rounding moves eigenvalues by about p times the spacing of numbers around 1.
+template <class T>
+T least_eigenvalue(std::int64_t p) {
+  return std::max(sizeof(T) == 8 ? T(1e-14) : T(1e-6), T(p) * std::numeric_limits<T>::epsilon());
+}
+
+template <class T>
+std::int32_t repair(SSTask* task, std::uint64_t method) {
+  if (!task) return SSErrorTask;
+  const std::int64_t p = task->has(SSParDimension) ? task->integer(SSParDimension) : 0;
+  if (p < 1) return SSErrorDimension;
+  const auto check = [&](SSParameter matrix, SSParameter storage) -> std::int32_t {
+    if (!task->has(matrix)) return missing(matrix);
+    if (!task->has(storage)) return missing(storage);
+    return std::uint64_t(task->integer(storage)) > SSLower ? SSErrorStorageCode : SSOk;
+  };
+  if (const auto status = check(SSParCor, SSParCorStorage)) return status;
+  if (const auto status = check(SSParParamCor, SSParParamCorStorage)) return status;
+  const std::int64_t storage = task->integer(SSParCorStorage), new_storage = task->integer(SSParParamCorStorage);
+  const T* const from = task->array<const T>(SSParCor);
+  T* const to = task->array<T>(SSParParamCor);
+  if (from == to && new_storage == SSFull && storage != SSFull) return SSErrorStorageCode;
+  if (!(method & SSMethodRepair)) return SSErrorMethod;
+
+  const Buffer<T> correlations({p, p}), vectors({p, p}), eigenvalues({p}), diagonal({p}), work({50, p});
+  if (!correlations || !vectors || !eigenvalues || !diagonal || !work) return SSErrorMemory;
+  const Symmetric form(storage, p);
+  for (std::int64_t j = 0; j < p; ++j) {
+    for (std::int64_t i = 0; i <= j; ++i) {
+      const T value = i == j && storage != SSLower ? T(1) : from[form.at(i, j)];
+      if (std::isnan(value)) return SSErrorEigenvalues;
+      correlations[i + j * p] = vectors[i + j * p] = value;
+    }
+  }
+  if (linalg::syev('V', 'U', p, vectors.get(), p, eigenvalues.get(), work.get(), 50 * p) != 0) {
+    return SSErrorEigenvalues;
+  }
+  const T least = least_eigenvalue<T>(p);
+  const std::int64_t raised =
+      std::count_if(&eigenvalues[0], &eigenvalues[0] + p, [&](T value) { return value < least; });
+  if (raised == p) return SSErrorAllEigenvalues;
+  if (raised == 0 && from == to && storage == new_storage) return SSWarningNothingToRepair;
+  if (raised > 0) {
+    // With V the eigenvectors and L the eigenvalues, V L V' has the diagonal d; each element is divided by the roots of
+    // its two.
+    std::fill_n(diagonal.get(), p, T(0));
+    for (std::int64_t k = 0; k < p; ++k) {
+      eigenvalues[k] = std::max(eigenvalues[k], least);
+      for (std::int64_t i = 0; i < p; ++i) diagonal[i] += vectors[i + k * p] * vectors[i + k * p] * eigenvalues[k];
+    }
+    for (std::int64_t k = 0; k < p; ++k) {
+      for (std::int64_t i = 0; i < p; ++i) {
+        vectors[i + k * p] *= 1 / std::sqrt(diagonal[i]) * std::sqrt(eigenvalues[k]);
+      }
+    }
+    linalg::syrk('U', 'N', p, p, T(1), vectors.get(), p, T(0), correlations.get(), p);
+  }
+  const Symmetric new_form(new_storage, p);
+  for (std::int64_t j = 0; j < p; ++j) {
+    for (std::int64_t i = 0; i <= j; ++i) new_form.set(to, i, j, i == j ? T(1) : correlations[i + j * p]);
+  }
+  return raised > 0 ? SSOk : SSWarningNothingToRepair;
+}
+
+}  // namespace
+}  // namespace qor::vs::ss
+
+int32_t _kaddSSCorParametrization(SSTask* task, uint64_t, uint64_t method) {
+  return qor::vs::ss::repair<double>(task, method);
+}
+int32_t _kadsSSCorParametrization(SSTask* task, uint64_t, uint64_t method) {
+  return qor::vs::ss::repair<float>(task, method);
+}

@@ -1,0 +1,101 @@
+// How chosen observations scatter around their mean, in two readings: it loses no digits to a large mean.
+#pragma once
+#include <algorithm>
+#include <cstdint>
+
+#include "vs/ss/products.hpp"
+
+namespace qor::vs::ss {
+
+template <class T>
+class Scatter {
+ public:
+  double weight = 0, squares = 0;  // sums of the weights and of their squares
+
+  // The memory for one, in doubles.
+  static std::int64_t size(const Observations<T>& x) {
+    const std::int64_t leading = x.registers() * lanes<T>;
+    return leading * (x.p + 2 + 2 * tile);
+  }
+  Scatter(const Observations<T>& x, double* memory)
+      : x_(x),
+        leading_(x.registers() * lanes<T>),
+        sums_(memory),
+        mean_(reinterpret_cast<T*>(memory + leading_)),
+        products_(mean_ + leading_),
+        deviations_(products_ + leading_ * x.p),
+        scaled_(deviations_ + leading_ * tile) {}
+
+  const T* mean() const { return mean_; }
+  // The sum of w (x_j - mean_j) (x_k - mean_k), for j <= k.
+  T& product(std::int64_t j, std::int64_t k) const { return products_[j + k * leading_]; }
+  // By this the products are divided for a covariance without bias; a single observation has none.
+  double divisor() const { return weight * weight == squares ? 0 : weight - squares / weight; }
+
+  // every(f) calls f(i, w) for each chosen observation i and its weight, and does so twice.
+  template <class Every>
+  void gather(Every every) {
+    const std::int64_t p = x_.p;
+    std::int64_t origin = -1;
+    weight = squares = 0;
+    std::fill_n(sums_, p, 0.);
+    std::fill_n(products_, leading_ * p, T(0));
+    every([&](std::int64_t i, T w) {
+      if (origin < 0) origin = i;
+      weight += w;
+      squares += double(w) * w;
+      for (std::int64_t j = 0; j < p; ++j) sums_[j] += double(w) * (at(i, j) - at(origin, j));
+    });
+    for (std::int64_t j = 0; j < p; ++j) mean_[j] = origin < 0 ? T(0) : T(at(origin, j) + sums_[j] / weight);
+
+    std::int64_t observation[tile];
+    T weights[tile];
+    int count = 0;
+    const auto flush = [&] {
+      for (std::int64_t j = 0; j < leading_; ++j) {
+        T* d = deviations_ + j / lanes<T> * count * lanes<T> + j % lanes<T>;
+        T* scaled = scaled_ + (d - deviations_);
+        for (int k = 0; k < count; ++k) {
+          d[k * lanes<T>] = j < p ? at(observation[k], j) - mean_[j] : T(0);
+          scaled[k * lanes<T>] = d[k * lanes<T>] * weights[k];
+        }
+      }
+      add_products<Order::by_tile>(products_, leading_, packed(scaled_, count), packed(deviations_, count), count, 0,
+                                   p);
+      count = 0;
+    };
+    every([&](std::int64_t i, T w) {
+      observation[count] = i;
+      weights[count] = w;
+      if (++count == tile) flush();
+    });
+    if (count) flush();
+  }
+
+  // Takes in the observations of another one.
+  void merge(const Scatter& other) {
+    if (other.weight == 0) return;
+    const double sum = weight + other.weight, part = other.weight / sum;
+    for (std::int64_t k = 0; k < x_.p; ++k) {
+      const double apart = double(other.mean_[k]) - mean_[k];
+      for (std::int64_t j = 0; j <= k; ++j) {
+        product(j, k) += T(other.product(j, k) + weight * part * apart * (double(other.mean_[j]) - mean_[j]));
+      }
+    }
+    for (std::int64_t j = 0; j < x_.p; ++j) mean_[j] += T(part * (double(other.mean_[j]) - mean_[j]));
+    weight = sum;
+    squares += other.squares;
+  }
+
+ private:
+  static constexpr int tile = 64;
+
+  T at(std::int64_t i, std::int64_t j) const { return x_.x[i * x_.by_observation + j * x_.by_variable]; }
+
+  Observations<T> x_;
+  std::int64_t leading_;
+  double* sums_;
+  T *mean_, *products_, *deviations_, *scaled_;
+};
+
+}  // namespace qor::vs::ss
