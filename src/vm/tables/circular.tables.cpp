@@ -41,13 +41,14 @@ unsigned long digits(int last, int count) {
 }  // namespace
 
 int main() {
-  rows<float, 4>("sincos_256", 256, [](int j) { return row<float>(j, 256, nearest_by_logarithm, MPFR_RNDN); });
-  rows<double, 4>("sincos_512", 512, [](int j) { return row<double>(j, 512, nearest_by_distance, MPFR_RNDZ); });
-  rows<double, 4>("sincos_64", 64, [](int j) { return row<double>(j, 64, nearest_by_distance, MPFR_RNDN); });
+  rows<float, 4>("sincos_table_s", 256, [](int j) { return row<float>(j, 256, nearest_by_logarithm, MPFR_RNDN); });
+  rows<double, 4>("sincos_table_d", 512, [](int j) { return row<double>(j, 512, nearest_by_distance, MPFR_RNDZ); });
+  rows<double, 4>("sincos_table_pi32_d", 64, [](int j) { return row<double>(j, 64, nearest_by_distance, MPFR_RNDN); });
 
-  // The last 64 digits first, so that they read as one long number; the last word stands for digits before the point.
-  table<unsigned long>("turn_digits", 20, [](int w) { return w == 19 ? 0 : digits(64 * (19 - w), 64); });
+  // The digits of 1/(2 pi), the last 64 first, so that they read as one long number; the last word stands for those
+  // before the point.
+  table<unsigned long>("two_over_pi_bits", 20, [](int w) { return w == 19 ? 0 : digits(64 * (19 - w), 64); });
   // 2^200 * 4/pi in pieces of 25 digits; entry 0 stands for those before the first.
-  table<double>("four_over_pi_pieces", 50,
+  table<double>("two_over_pi_pieces_d", 50,
                 [](int k) { return k == 0 ? 0.0 : std::ldexp(double(digits(25 * k + 2, 25)), 201 - 25 * k); });
 }

@@ -53,7 +53,7 @@ QuadrantRest subtract_quadrants(double x) {
 // whole turns alone nor vanish beside the rest.
 QuadrantRest multiply_by_digits(double x) {
   const int exponent = int(std::bit_cast<std::uint64_t>(x) >> 52) - 1053;
-  const double* piece = tables::four_over_pi_pieces + exponent / 25;
+  const double* piece = tables::two_over_pi_pieces_d + exponent / 25;
   const double scaled = x * 0x1p-200, high = clear_low_bits(scaled, 27), low = scaled - high;
 
   Sum rest{piece[0] * low};
@@ -110,7 +110,7 @@ SinCos scalar_sincos(double x) {
   const double odd = ((((z * (1 / 362880.) - 1 / 5040.) * z + 1 / 120.) * z - 1 / 6.) * z) * r;
   const double even = (((z * (1 / 40320.) - 1 / 720.) * z + 1 / 24.) * z - 0.5) * z;
   const auto sine = [&](int step) {
-    const double* row = tables::sincos_64[step & 63];
+    const double* row = tables::sincos_table_pi32_d[step & 63];
     const auto t = sine_terms<double>({row[0], row[1], row[2], row[3]}, r, r_low, odd, even);
     return ((((t.error_head + t.linear) + t.error_rest) + t.cosine * t.odd) + t.even) + t.sum;
   };

@@ -8,8 +8,8 @@
 
 namespace qor::vm {
 
-inline constexpr auto& tangent_table(float) { return tables::tangent_128; }
-inline constexpr auto& tangent_table(double) { return tables::tangent_256; }
+inline constexpr auto& tangent_table(float) { return tables::tan_table_s; }
+inline constexpr auto& tangent_table(double) { return tables::tan_table_d; }
 
 // The row of each lane's step.
 template <class T, int N>
@@ -43,20 +43,20 @@ struct BySum {
 // tan(a + r + low) to about half a unit in the last place.
 template <class Reciprocal, class T, int N, std::size_t width>
 QOR_INLINE Vec<T, N> tangent(const std::array<Vec<T, N>, width>& row, Vec<T, N> r, Vec<T, N> low) {
-  const auto &distance_high = row[0], &distance_low = row[1], &pole = row[2], &c0_high = row[3], &c0_low = row[4],
-             &c1_head = row[5], &c1_rest = row[6];
+  const auto &pole_hi = row[0], &pole_lo = row[1], &pole_coef = row[2], &c0_hi = row[3], &c0_lo = row[4],
+             &c1_head = row[5], &c1_tail = row[6];
   const auto head = [](Vec<T, N> x) { return x & as<T>(Vec<IntegerOf<T>, N>(sizeof(T) == 4 ? -0x1000 : -0x8000000)); };
 
-  // 1/(distance - r - low) = y + correction; the products of heads are exact.
-  const auto d = distance_high - r, d_high = head(d);
-  const auto d_low = ((d - d_high) + distance_low) + (((distance_high - d) - r) - low);
+  // 1/(pole_hi + pole_lo - r - low) = y + correction; the products of heads are exact.
+  const auto d = pole_hi - r, d_high = head(d);
+  const auto d_low = ((d - d_high) + pole_lo) + (((pole_hi - d) - r) - low);
   const auto y = head(reciprocal_estimate(d_high)), e = 1 - d_high * y, better = Reciprocal::refine(y, e);
   const auto change = d_low * better, correction = (change * change + (e - change)) * better;
 
   // The large terms in two parts.
-  const auto linear = c1_head * r, first = c0_high + linear, pole_high = y * pole, sum = first + pole_high;
-  const auto error = ((pole_high - sum) + first) + (((c0_high - first) + linear) + correction * pole);
-  return (tangent_slope(row, r) * r + (((c1_rest + c1_head) * low + error) + c0_low)) + sum;
+  const auto linear = c1_head * r, first = c0_hi + linear, term_hi = y * pole_coef, sum = first + term_hi;
+  const auto error = ((term_hi - sum) + first) + (((c0_hi - first) + linear) + correction * pole_coef);
+  return (tangent_slope(row, r) * r + (((c1_tail + c1_head) * low + error) + c0_lo)) + sum;
 }
 
 }  // namespace qor::vm

@@ -49,7 +49,7 @@ struct Steps;
 template <>
 struct Steps<float> {
   static constexpr int per_turn = 256;
-  static constexpr auto& table = tables::sincos_256;
+  static constexpr auto& table = tables::sincos_table_s;
 
   // sin r - r and cos r - 1 for |r| up to half a step.
   QOR_INLINE static auto odd(auto r, auto z) { return (z * 0.008333291858434677f - 0.1666666716337204f) * z * r; }
@@ -67,7 +67,7 @@ struct Steps<float> {
 template <>
 struct Steps<double> {
   static constexpr int per_turn = 512;
-  static constexpr auto& table = tables::sincos_512;
+  static constexpr auto& table = tables::sincos_table_d;
 
   QOR_INLINE static auto odd(auto r, auto z) { return (z * 0.008333322932609515 - 0.1666666666665455) * z * r; }
   QOR_INLINE static auto even(auto z) { return ((0.041666666666651524 - z * 0.0013888875887985619) * z - 0.5) * z; }
@@ -143,7 +143,7 @@ QOR_INLINE typename Turn<T>::Wide turn_fraction(T size) {
   const unsigned last = unsigned(pattern >> point) - (bias + point - 3 * bits);
   const Word m = ((pattern & ((Word(1) << point) - 1)) | Word(1) << point) << last % 8;
   Word digits[3];
-  std::memcpy(digits, reinterpret_cast<const char*>(std::end(tables::turn_digits) - 1) - last / 8, sizeof digits);
+  std::memcpy(digits, reinterpret_cast<const char*>(std::end(tables::two_over_pi_bits) - 1) - last / 8, sizeof digits);
   return (Wide(m) * digits[0] >> bits) + Wide(m) * digits[1] + (Wide(Word(m * digits[2])) << bits);
 }
 
