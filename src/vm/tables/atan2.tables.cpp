@@ -8,8 +8,10 @@ int main() {
   });
   // The centres that the vectors turn back by: a point in their direction, and their angle.
   rows<double, 2>("atan_centre", 5, [](int j) { return j < 4 ? std::array{1.0, j / 2.0} : std::array{0.0, 1.0}; });
-  rows<double, 2>("atan_centre_angle", 5,
-                  [](int j) { return high_low<double>(j < 4 ? atan(Real(j) / 2) : Real::pi() / 2); });
-  rows<double, 2>("atanpi_centre_angle", 5,
-                  [](int j) { return high_low<double>(j < 4 ? atan(Real(j) / 2) / Real::pi() : Real(1) / 2); });
+  rows<double, 2>("atan_centre_angle", 5, [](int j) {
+    return high_low<double>(j < 4 ? atan(Real(j) / 2) : Real::pi() / 2);
+  });
+  rows<double, 2>("atanpi_centre_angle", 5, [](int j) {
+    return high_low<double>(j < 4 ? atan(Real(j) / 2) / Real::pi() : Real(1) / 2);
+  });
 }

@@ -18,8 +18,8 @@ std::array<T, 2> split(const Real& high, const Real& value) {
 }
 
 // Logarithms to one base for the kernels that multiply the significand of x by an integer R near c/m. The entry for R
-// is -bias log 2 + log(last/R), with log 2 in two parts as the kernel multiplies them by the exponent field: the entry
-// of the last R belongs to the exponent `bias`, that of the first R, half as large, to the one below.
+// is -bias log 2 + log(last/R), with log 2 in two parts as the kernel multiplies them by the exponent field: the entry of
+// the last R belongs to the exponent `bias`, that of the first R, half as large, to the one below.
 template <class T>
 auto by_multiplier(Real log(const Real&), int first, int bias, const Real& log2_high, const Real& log2_low, int unit) {
   return [=](int j) -> std::array<T, 2> {
@@ -29,11 +29,9 @@ auto by_multiplier(Real log(const Real&), int first, int bias, const Real& log2_
   };
 }
 
-// Row j: factor r, and -log r with a high part that is a multiple of 2^unit, or of 2^(unit - e) where its exponent is
-// e.
+// Row j: factor r, and -log r with a high part that is a multiple of 2^unit, or of 2^(unit - e) where its exponent is e.
 template <class T>
-void lane_rows(const char* name, Real log(const Real&), int r_bits, int unit, double factor = 1,
-               bool by_exponent = true) {
+void lane_rows(const char* name, Real log(const Real&), int r_bits, int unit, double factor = 1, bool by_exponent = true) {
   rows<T, 3>(name, 65, [=](int j) -> std::array<T, 3> {
     const Real r = nearest_multiple(Real(64) / (64 + j), -r_bits), value = -log(r);
     const int step = by_exponent && value > 0 ? unit - exponent_of(value) : unit;
@@ -87,16 +85,14 @@ int main() {
   table<double>("ln_folded", 513, [=](int j) { return log(folded(j)); });
   table<double>("log10_folded", 513, [=](int j) { return log10(folded(j)); });
 
-  // For elements that are finished one by one: a reciprocal r of 1 + j/64, perhaps times a factor, and -log r in two
-  // parts.
+  // For elements that are finished one by one: a reciprocal r of 1 + j/64, perhaps times a factor, and -log r in two parts.
   lane_rows<double>("ln_64", log, 11, -43);
   lane_rows<double>("log10_64", log10, 7, -44, 0.43359375);
   lane_rows<float>("lnf_64", log, 7, -19);
   lane_rows<float>("log10f_64", log10, 7, -18, 111.1796875, false);
   lane_rows<float>("log2f_64", log2, 11, -16, 369.330078125, false);
 
-  // -log of the 256 reciprocals that the extended-precision logarithm uses too, low part first; the high parts have 21
-  // bits.
+  // -log of the 256 reciprocals that the extended-precision logarithm uses too, low part first; the high parts have 21 bits.
   const auto low_first = [](Real log(const Real&)) {
     return [=](int j) {
       const Real value = -log((Real(512) / (2 * j + 513)).bits(11));

@@ -9,16 +9,15 @@ Real cut(const Real& value, int exponent) {
 }
 Real truncated(const Real& value, int exponent) { return value < 0 ? -cut(-value, exponent) : cut(value, exponent); }
 
-// One stage of the scalar power: reciprocals r of 1 + j/steps, for the later entries of half as much or so, and -log2
-// r. The products of all stages stay exact, and so do the sums of the high parts.
+// One stage of the scalar power: reciprocals r of 1 + j/steps, for the later entries of half as much or so, and -log2 r.
+// The products of all stages stay exact, and so do the sums of the high parts.
 template <class T>
 struct Stages {
   int log_unit;
-  void stage(const char* reciprocals, const char* logarithms, int size, int bits, const Real& factor, int steps,
-             int folded, int folded_numerator, int folded_offset, bool whole_turn) const {
+  void stage(const char* reciprocals, const char* logarithms, int size, int bits, const Real& factor, int steps, int folded,
+             int folded_numerator, int folded_offset, bool whole_turn) const {
     const auto r = [=](int j) {
-      return ((j < folded ? Real(steps) / (steps + j) : Real(folded_numerator) / (folded_offset + j)) * factor)
-          .bits(bits);
+      return ((j < folded ? Real(steps) / (steps + j) : Real(folded_numerator) / (folded_offset + j)) * factor).bits(bits);
     };
     table<T>(reciprocals, size, r);
     rows<T, 2>(logarithms, size, [=, this](int j) {
