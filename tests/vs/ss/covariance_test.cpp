@@ -29,32 +29,33 @@ int repair(SSTask* t, float) { return _kadsSSCorParametrization(t, 0, SSMethodRe
 
 constexpr std::uint64_t all_pooled = SSEstPooledCov | SSEstGroupCov;
 
-// Mean and sums of products of some observations of p variables, in double.
+// Mean and sums of products of some observations of p variables, with digits to spare.
 struct Sums {
-  double weight = 0, squares = 0;
-  std::vector<double> mean, products;
+  using Wide = long double;
+  Wide weight = 0, squares = 0;
+  std::vector<Wide> mean, products;
 
   template <class T, class Chosen>
   Sums(int p, const std::vector<T>& x, const std::vector<T>& weights, Chosen chosen) : mean(p), products(p * p) {
     const int n = int(x.size()) / p;
     const auto every = [&](auto f) {
       for (int i = 0; i < n; ++i) {
-        if (chosen(i)) f(&x[i * p], weights.empty() ? 1. : weights[i]);
+        if (chosen(i)) f(&x[i * p], weights.empty() ? Wide(1) : Wide(weights[i]));
       }
     };
-    every([&](const T* row, double w) {
+    every([&](const T* row, Wide w) {
       weight += w;
       squares += w * w;
       for (int j = 0; j < p; ++j) mean[j] += w * row[j];
     });
-    for (double& m : mean) m /= weight;
-    every([&](const T* row, double w) {
+    for (Wide& m : mean) m /= weight;
+    every([&](const T* row, Wide w) {
       for (int j = 0; j < p; ++j) {
         for (int k = 0; k < p; ++k) products[j * p + k] += w * (row[j] - mean[j]) * (row[k] - mean[k]);
       }
     });
   }
-  double divisor() const { return weight - squares / weight; }
+  Wide divisor() const { return weight - squares / weight; }
 };
 
 TYPED_TEST(Covariance, PooledAndOfGroups) {
@@ -82,10 +83,10 @@ TYPED_TEST(Covariance, PooledAndOfGroups) {
         const std::vector<T>& covs = task.array(SSParGroupCov, 3 * size);
         ASSERT_EQ(pooled(task.get(), T(), all_pooled, &test::threaded), SSOk);
 
-        const double near = 4000 * std::numeric_limits<T>::epsilon();
+        const double near = 4 * 1000 * std::numeric_limits<T>::epsilon();  // 4 units in the last place of the means
         const Sums all(p, x, weights, [](int) { return true; });
-        std::vector<double> products(p * p);
-        double divisor = 0;
+        std::vector<Sums::Wide> products(p * p);
+        Sums::Wide divisor = 0;
         for (const int g : {0, 1, 3, 5}) {
           const Sums sums(p, x, weights, [&](int i) { return group[i] == g; });
           if (g > 0) divisor += sums.divisor();
