@@ -55,15 +55,13 @@ extern "C" {
 #define SSEstPooledMean UINT64_C(0x800000000)
 #define SSEstGroupMean UINT64_C(0x1000000000)
 
-/* Methods of the Basic computation. */
-enum {
-  SSMethodFast = 0x1,    /* sums of powers: fastest; loses digits when deviations are small beside the mean */
-  SSMethodOnePass = 0x2, /* running means and deviations from them: accurate */
-  SSMethodUserMean =
-      0x100, /* deviations from the means that the task holds; for a matrix they must be the data's own */
-  SSMethodConversion =
-      0x200 /* reads no data: moments and matrices from sums and cross-products (0x400 does the same) */
-};
+/* Methods of the Basic computation.
+   Fast: sums of powers; loses digits when deviations are small beside the mean.
+   OnePass: running means and deviations from them; accurate.
+   UserMean: deviations from the means that the task holds. For a matrix these must be the data's own means, and for
+     batches those of all batches together.
+   Conversion: reads no observations; turns sums into moments, and cross-products into covariance and correlation. */
+enum { SSMethodFast = 0x1, SSMethodOnePass = 0x2, SSMethodUserMean = 0x100, SSMethodConversion = 0x200 };
 
 /* Methods of the others. */
 enum {
@@ -118,8 +116,7 @@ int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* integers);
 /* The functions of one precision: t is d or s, T double or float. In the editors of several parameters a null pointer
    leaves a parameter as it was. */
 #define QOR_DECLARE_SUMMARY_STATISTICS(t, T)                                                                           \
-  /* Weights and selection may be null; without x the task can't compute before all three of its parameters are set.   \
-   */                                                                                                                  \
+  /* Weights and selection may be null. Without x, it and its count and storage can be set later. */                   \
   int32_t __kad##t##SSNewTask(SSTask** task, const void* p, const void* n, const void* x_storage, const T* x,          \
                               const T* weights, const void* selection, uint32_t wide_integers);                        \
   int32_t __kad##t##SSEditTask(SSTask* task, int64_t parameter, const T* array);                                       \

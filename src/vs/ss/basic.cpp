@@ -257,15 +257,9 @@ std::int32_t basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, 
 }  // namespace
 }  // namespace qor::vs::ss
 
-#define EXPORT [[gnu::visibility("default")]]
-
-extern "C" {
-
-EXPORT int32_t _kaddSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader) {
+int32_t _kaddSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader) {
   return qor::vs::ss::basic<double>(task, estimates, method, threader);
 }
-EXPORT int32_t _kadsSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader) {
+int32_t _kadsSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader) {
   return qor::vs::ss::basic<float>(task, estimates, method, threader);
 }
-
-}  // extern "C"

@@ -67,11 +67,7 @@ std::int32_t edit_several(SSTask* task, const SSParameter (&parameters)[count], 
 
 }  // namespace
 
-#define EXPORT [[gnu::visibility("default")]]
-
-extern "C" {
-
-EXPORT int32_t __kadSSDeleteTask(SSTask** task) {
+int32_t __kadSSDeleteTask(SSTask** task) {
   if (!task || !*task) return SSErrorTask;
   if ((*task)->methodBuffer) qor::deallocate((*task)->methodBuffer);
   if ((*task)->cleanup) (*task)->cleanup(*task);
@@ -80,42 +76,42 @@ EXPORT int32_t __kadSSDeleteTask(SSTask** task) {
   return SSOk;
 }
 
-EXPORT int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* integers) {
+int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* integers) {
   return edit_one(task, parameter, integer, integers);
 }
 
 #define FOR_PRECISION(t, T)                                                                                            \
-  EXPORT int32_t __kad##t##SSNewTask(SSTask** task, const void* p, const void* n, const void* x_storage, const T* x,   \
-                                     const T* weights, const void* selection, uint32_t wide_integers) {                \
+  int32_t __kad##t##SSNewTask(SSTask** task, const void* p, const void* n, const void* x_storage, const T* x,          \
+                              const T* weights, const void* selection, uint32_t wide_integers) {                       \
     return new_task(task, p, n, x_storage, x, weights, selection, wide_integers);                                      \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditTask(SSTask* task, int64_t parameter, const T* value) {                               \
+  int32_t __kad##t##SSEditTask(SSTask* task, int64_t parameter, const T* value) {                                      \
     return edit_one(task, parameter, array, value);                                                                    \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditMoments(SSTask* task, T* means, T* raw2, T* raw3, T* raw4, T* central2, T* central3,  \
-                                         T* central4) {                                                                \
+  int32_t __kad##t##SSEditMoments(SSTask* task, T* means, T* raw2, T* raw3, T* raw4, T* central2, T* central3,         \
+                                  T* central4) {                                                                       \
     return edit_several(task,                                                                                          \
                         {SSParMeans, SSParRawMoment2, SSParRawMoment3, SSParRawMoment4, SSParCentralMoment2,           \
                          SSParCentralMoment3, SSParCentralMoment4},                                                    \
                         {means, raw2, raw3, raw4, central2, central3, central4});                                      \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditSums(SSTask* task, T* sums, T* raw2, T* raw3, T* raw4, T* central2, T* central3,      \
-                                      T* central4) {                                                                   \
+  int32_t __kad##t##SSEditSums(SSTask* task, T* sums, T* raw2, T* raw3, T* raw4, T* central2, T* central3,             \
+                               T* central4) {                                                                          \
     return edit_several(                                                                                               \
         task,                                                                                                          \
         {SSParSums, SSParRawSum2, SSParRawSum3, SSParRawSum4, SSParCentralSum2, SSParCentralSum3, SSParCentralSum4},   \
         {sums, raw2, raw3, raw4, central2, central3, central4});                                                       \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditCovCor(SSTask* task, T* means, T* cov, const void* cov_storage, T* cor,               \
-                                        const void* cor_storage) {                                                     \
+  int32_t __kad##t##SSEditCovCor(SSTask* task, T* means, T* cov, const void* cov_storage, T* cor,                      \
+                                 const void* cor_storage) {                                                            \
     return edit_several(task, {SSParMeans, SSParCov, SSParCovStorage, SSParCor, SSParCorStorage},                      \
                         {means, cov, cov_storage, cor, cor_storage});                                                  \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditCP(SSTask* task, T* means, T* sums, T* cross_product, const void* storage) {          \
+  int32_t __kad##t##SSEditCP(SSTask* task, T* means, T* sums, T* cross_product, const void* storage) {                 \
     return edit_several(task, {SSParMeans, SSParSums, SSParCrossProduct, SSParCrossProductStorage},                    \
                         {means, sums, cross_product, storage});                                                        \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditPartialCovCor(                                                                        \
+  int32_t __kad##t##SSEditPartialCovCor(                                                                               \
       SSTask* task, const void* indices, const T* cov, const void* cov_storage, const T* cor, const void* cor_storage, \
       T* partial_cov, const void* partial_cov_storage, T* partial_cor, const void* partial_cor_storage) {              \
     return edit_several(task,                                                                                          \
@@ -124,52 +120,49 @@ EXPORT int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* int
                         {indices, cov, cov_storage, cor, cor_storage, partial_cov, partial_cov_storage, partial_cor,   \
                          partial_cor_storage});                                                                        \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditQuantiles(SSTask* task, const void* order_count, const T* orders, T* quantiles,       \
-                                           T* order_stats, const void* order_stats_storage) {                          \
+  int32_t __kad##t##SSEditQuantiles(SSTask* task, const void* order_count, const T* orders, T* quantiles,              \
+                                    T* order_stats, const void* order_stats_storage) {                                 \
     return edit_several(                                                                                               \
         task, {SSParQuantileOrderCount, SSParQuantileOrders, SSParQuantiles, SSParOrderStats, SSParOrderStatsStorage}, \
         {order_count, orders, quantiles, order_stats, order_stats_storage});                                           \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditStreamQuantiles(SSTask* task, const void* order_count, const T* orders, T* quantiles, \
-                                                 const void* param_count, const T* params) {                           \
+  int32_t __kad##t##SSEditStreamQuantiles(SSTask* task, const void* order_count, const T* orders, T* quantiles,        \
+                                          const void* param_count, const T* params) {                                  \
     return edit_several(task,                                                                                          \
                         {SSParStreamQuantileOrderCount, SSParStreamQuantileOrders, SSParStreamQuantiles,               \
                          SSParStreamParamCount, SSParStreamParams},                                                    \
                         {order_count, orders, quantiles, param_count, params});                                        \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditPooledCovariance(SSTask* task, const void* group_indices, T* pooled_mean,             \
-                                                  T* pooled_cov, const void* group_selection, T* group_means,          \
-                                                  T* group_cov) {                                                      \
+  int32_t __kad##t##SSEditPooledCovariance(SSTask* task, const void* group_indices, T* pooled_mean, T* pooled_cov,     \
+                                           const void* group_selection, T* group_means, T* group_cov) {                \
     return edit_several(                                                                                               \
         task,                                                                                                          \
         {SSParGroupIndices, SSParPooledMean, SSParPooledCov, SSParGroupSelection, SSParGroupMeans, SSParGroupCov},     \
         {group_indices, pooled_mean, pooled_cov, group_selection, group_means, group_cov});                            \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditRCov(SSTask* task, const void* cov_storage, const void* param_count, const T* params, \
-                                      T* robust_mean, T* robust_cov) {                                                 \
+  int32_t __kad##t##SSEditRCov(SSTask* task, const void* cov_storage, const void* param_count, const T* params,        \
+                               T* robust_mean, T* robust_cov) {                                                        \
     return edit_several(                                                                                               \
         task, {SSParRobustCovStorage, SSParRobustParamCount, SSParRobustParams, SSParRobustMean, SSParRobustCov},      \
         {cov_storage, param_count, params, robust_mean, robust_cov});                                                  \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditOutDetect(SSTask* task, const void* param_count, const T* params, T* weights) {       \
+  int32_t __kad##t##SSEditOutDetect(SSTask* task, const void* param_count, const T* params, T* weights) {              \
     return edit_several(task, {SSParOutlierParamCount, SSParOutlierParams, SSParOutlierWeights},                       \
                         {param_count, params, weights});                                                               \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditMissingVals(SSTask* task, const void* param_count, const T* params,                   \
-                                             const void* count_a, T* array_a, const void* count_b, T* array_b,         \
-                                             const void* count_c, T* array_c, const void* count_d, T* array_d) {       \
+  int32_t __kad##t##SSEditMissingVals(SSTask* task, const void* param_count, const T* params, const void* count_a,     \
+                                      T* array_a, const void* count_b, T* array_b, const void* count_c, T* array_c,    \
+                                      const void* count_d, T* array_d) {                                               \
     return edit_several(                                                                                               \
         task,                                                                                                          \
         {SSParMvParamCount, SSParMvParams, SSParMvCountA, SSParMvArrayA, SSParMvCountB, SSParMvArrayB, SSParMvCountC,  \
          SSParMvArrayC, SSParMvCountD, SSParMvArrayD},                                                                 \
         {param_count, params, count_a, array_a, count_b, array_b, count_c, array_c, count_d, array_d});                \
   }                                                                                                                    \
-  EXPORT int32_t __kad##t##SSEditMtxParametrz(SSTask* task, const T* cor, const void* cor_storage, T* param_cor,       \
-                                              const void* param_cor_storage) {                                         \
+  int32_t __kad##t##SSEditMtxParametrz(SSTask* task, const T* cor, const void* cor_storage, T* param_cor,              \
+                                       const void* param_cor_storage) {                                                \
     return edit_several(task, {SSParCor, SSParCorStorage, SSParParamCor, SSParParamCorStorage},                        \
                         {cor, cor_storage, param_cor, param_cor_storage});                                             \
   }
 FOR_PRECISION(d, double)
 FOR_PRECISION(s, float)
-
-}  // extern "C"

@@ -296,6 +296,46 @@ TYPED_TEST(Basic, GivesEveryEstimate) {
   }
 }
 
+float inverse_root(float x) {
+  qor_zem_kernel_sInvSqrt_ttab[0](1, &x, &x);
+  return x;
+}
+double inverse_root(double x) {
+  qor_zem_kernel_dInvSqrt_ttab[0](1, &x, &x);
+  return x;
+}
+
+// How moments and matrices come from the sums, to the bit: the precisions scale a correlation in another order.
+TYPED_TEST(Basic, DerivesResultsToTheBit) {
+  using T = TypeParam;
+  constexpr int p = 5, n = 101;
+  Task<T> task(p, normal<T>(n * p, 1), SSColumns, some_weights<T>(n));
+  for (int k = 0; k < 7; ++k) task[moments[k]], task[sums[k]];
+  for (SSParameter result : {SSParKurtosis, SSParSkewness, SSParVariation}) task[result];
+  const std::vector<T>& products = task.matrix(SSParCrossProduct, SSParCrossProductStorage);
+  const std::vector<T>& cov = task.matrix(SSParCov, SSParCovStorage);
+  const std::vector<T>& cor = task.matrix(SSParCor, SSParCorStorage);
+  const std::vector<T>& accumulated = task.array(SSParAccWeights, 2);
+  ASSERT_EQ(task.basic(~std::uint64_t(0), SSMethodOnePass), SSOk);
+  const T w = accumulated[0], v = accumulated[1], f = 1 / (w - v / w);
+  for (int j = 0; j < p; ++j) {
+    for (int k = 0; k < 4; ++k) EXPECT_EQ(task[sums[k]][j], task[moments[k]][j] * w);
+    const T c2 = (task[SSParCentralSum2][j] * w) * (1 / (w * w - v)), c3 = task[SSParCentralSum3][j] * (1 / w);
+    const T c4 = task[SSParCentralSum4][j] * (1 / w);
+    EXPECT_EQ(task[SSParCentralMoment2][j], c2);
+    EXPECT_EQ(task[SSParCentralMoment3][j], c3);
+    EXPECT_EQ(task[SSParCentralMoment4][j], c4);
+    EXPECT_EQ(task[SSParKurtosis][j], c4 / (c2 * c2) - 3);
+    EXPECT_EQ(task[SSParSkewness][j], T(c3 / std::sqrt(double((c2 * c2) * c2))));
+    EXPECT_EQ(task[SSParVariation][j], T(std::sqrt(double(c2)) / task[SSParMeans][j]));
+    for (int i = 0; i <= j; ++i) {
+      const T c = products[i + j * p], a = inverse_root(products[i + i * p]), b = inverse_root(products[j + j * p]);
+      EXPECT_EQ(cov[i + j * p], c * f);
+      EXPECT_EQ(cor[i + j * p], i == j ? c * f : sizeof(T) == 8 ? (b * c) * a : (c * a) * b);
+    }
+  }
+}
+
 // Certified results of data sets that are hard on digits.
 TEST(BasicHardData, KeepsTheDigitsOfCertifiedSets) {
   const auto alternating = [](double first, double low, double high) {
