@@ -285,6 +285,11 @@ template <class T, int N>
 QOR_INLINE Vec<T, N> copysign(Vec<T, N> a, std::type_identity_t<Vec<T, N>> sign) {
   return abs(a) | sign_of(sign);
 }
+// The first half of the digits (12 or 26), cut off: products of two such numbers are exact.
+template <class T, int N>
+QOR_INLINE Vec<T, N> head(Vec<T, N> a) requires std::is_floating_point_v<T> {
+  return a & as<T>(Vec<IntegerOf<T>, N>(sizeof(T) == 4 ? -0x1000 : -0x8000000));
+}
 // The top 32 bits of T's smallest normal number and of its infinity.
 template <class T>
 inline constexpr std::uint32_t normal_top = sizeof(T) == 4 ? 0x00800000 : 0x00100000;

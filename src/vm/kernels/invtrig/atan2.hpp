@@ -22,8 +22,6 @@ struct Turned<double, N> {
   Vec<std::uint64_t, N> centre;  // 0 to 4: y/x is near centre / 2, or large
   V t, high, low;                // t = high + low
 
-  // The first 26 bits, so that products of heads are exact.
-  QOR_INLINE static V head(V x) { return as<double>(as<std::uint64_t>(x) & 0xFFFFFFFFF8000000); }
   // a + b as a head and the rest.
   QOR_INLINE static Pair<V> halves(V a, V b) {
     const Pair<V> sum = ordered_sum(a, b);
@@ -124,7 +122,7 @@ struct HalfTurns {
   QOR_INLINE static Terms<Vec<double, N>> terms(const Turned<double, N>& p, Vec<double, N>) {
     const auto [angle, angle_low] = gather_pairs(tables::atanpi_centre_angle, p.centre);
     // t / pi, with 1/pi in two parts too.
-    const auto t_high = p.head(p.t), t_low = (p.t - t_high) + (p.low - (p.t - p.high));
+    const auto t_high = head(p.t), t_low = (p.t - t_high) + (p.low - (p.t - p.high));
     const auto [high, low] =
         ordered_sum(t_high * 0x1.45f307p-2, t_low * 0x1.45f306dc9c883p-2 - t_high * 0x1.1b1bbead603d9p-29);
     return {p.t, high, low + angle_low, high, angle};

@@ -61,13 +61,6 @@ struct PowerInPairs {
     return outside(a, std::numeric_limits<double>::min(), std::numeric_limits<double>::infinity()) |
            top_outside(b, 0, 0x7F800000) | top_outside(z, 0, limit + 1);
   }
-
- private:
-  // The first 26 digits.
-  template <int N>
-  QOR_INLINE static Vec<double, N> head(Vec<double, N> v) {
-    return as<double>(as<std::uint64_t>(v) & 0xFFFFFFFFF8000000);
-  }
 };
 
 // e^(b ln a) in double with one number for each step: 26 digits, enough for floats and for fast doubles.

@@ -64,7 +64,7 @@ struct InvSqrtDouble : InvSqrt<double> {
   static constexpr float ulp = 0.55f;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto y = inverse_root_estimate(x), y2 = y * y;
-    const auto high = as<double>(as<std::uint64_t>(x) & 0xFFFFFFFFF8000000), low = x - high;
+    const auto high = head(x), low = x - high;
     const auto e = (1.0 - high * y2) - low * y2;
     r = y * (polynomial(e, 0x1.ffffffffffe71p-2, 0x1.80000000000f6p-2, 0x1.40000b13001d9p-2, 0x1.1800032338cbbp-2) *
              e) +

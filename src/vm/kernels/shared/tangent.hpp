@@ -45,7 +45,6 @@ template <class Reciprocal, class T, int N, std::size_t width>
 QOR_INLINE Vec<T, N> tangent(const std::array<Vec<T, N>, width>& row, Vec<T, N> r, Vec<T, N> low) {
   const auto &pole_hi = row[0], &pole_lo = row[1], &pole_coef = row[2], &c0_hi = row[3], &c0_lo = row[4],
              &c1_head = row[5], &c1_tail = row[6];
-  const auto head = [](Vec<T, N> x) { return x & as<T>(Vec<IntegerOf<T>, N>(sizeof(T) == 4 ? -0x1000 : -0x8000000)); };
 
   // 1/(pole_hi + pole_lo - r - low) = y + correction; the products of heads are exact.
   const auto d = pole_hi - r, d_high = head(d);
