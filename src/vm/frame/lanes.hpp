@@ -464,6 +464,22 @@ QOR_INLINE Vec<T, N> gather(const T (*table)[width], Vec<I, N> index, int column
       index);
 }
 
+// numbers[index] for an index of 0 to 3 in each lane; floats come by a shuffle of their bytes.
+template <class I, int N>
+QOR_INLINE Vec<float, N> one_of_four(const float (&numbers)[4], Vec<I, N> index) {
+  return Vec<float, N>::map(
+      [&](auto i) {
+        const __m128i first = _mm_shuffle_epi8(__m128i(i << 2), _mm_set_epi32(0x0C0C0C0C, 0x08080808, 0x04040404, 0));
+        const __m128i bytes = _mm_add_epi32(first, _mm_set1_epi32(0x03020100));
+        return __m128(_mm_shuffle_epi8(__m128i(_mm_loadu_ps(numbers)), bytes));
+      },
+      index);
+}
+template <class I, int N>
+QOR_INLINE Vec<double, N> one_of_four(const double (&numbers)[4], Vec<I, N> index) {
+  return gather(numbers, index);
+}
+
 // Two neighbouring columns of table[index]: one load a row.
 template <class T, int width, class I, int N>
 QOR_INLINE std::pair<Vec<T, N>, Vec<T, N>> gather_pairs(const T (*table)[width], Vec<I, N> index, int column = 0) {

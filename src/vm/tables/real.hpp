@@ -5,6 +5,8 @@
 #include <concepts>
 #include <utility>
 
+using Quad = __float128;  // 113 bits: quick where they are enough
+
 class Real {
  public:
   static constexpr mpfr_prec_t precision = 300;
@@ -12,6 +14,9 @@ class Real {
   Real() { mpfr_init2(v, precision), mpfr_set_zero(v, 1); }
   Real(std::integral auto x) : Real() { mpfr_set_si(v, static_cast<long>(x), MPFR_RNDN); }
   Real(std::floating_point auto x) : Real() { mpfr_set_ld(v, x, MPFR_RNDN); }
+  Real(Quad x) : Real(static_cast<long double>(x)) {
+    *this += static_cast<long double>(x - static_cast<long double>(x));
+  }
   explicit Real(const char* digits) : Real() { mpfr_strtofr(v, digits, nullptr, 0, MPFR_RNDN); }
   Real(const Real& x) : Real() { mpfr_set(v, x.v, MPFR_RNDN); }
   Real(Real&& x) noexcept : Real() { mpfr_swap(v, x.v); }
@@ -43,6 +48,10 @@ class Real {
     if constexpr (std::same_as<T, float>) return mpfr_get_flt(v, mode);
     if constexpr (std::same_as<T, double>) return mpfr_get_d(v, mode);
     if constexpr (std::same_as<T, long double>) return mpfr_get_ld(v, mode);
+  }
+  Quad quad() const {
+    const long double high = to<long double>();
+    return Quad(high) + (*this - high).to<long double>();
   }
   // The nearest number of so many bits.
   Real bits(int count, mpfr_rnd_t mode = MPFR_RNDN) const {
@@ -114,13 +123,14 @@ inline Real lgamma(const Real& x) {
     mpfr_lgamma(r, &sign, x.v, MPFR_RNDN);
   });
 }
-// MPFR's own takes a millisecond where a continued fraction serves, which is right to 140 bits from 4 on.
-inline Real erfc(const Real& x) {
-  if (x < 4) return Real::make([&](auto r) { mpfr_erfc(r, x.v, MPFR_RNDN); });
+// exp(x^2) erfc x. MPFR's erfc takes a millisecond where a continued fraction serves, which has 140 bits from 4 on.
+inline Real erfcx(const Real& x) {
+  if (x < 4) return exp(x * x) * Real::make([&](auto r) { mpfr_erfc(r, x.v, MPFR_RNDN); });
   Real fraction = x;
   for (int k = 100; k > 0; --k) fraction = x + Real(k) / 2 / fraction;
-  return exp(-x * x) / (sqrt(Real::pi()) * fraction);
+  return 1 / (sqrt(Real::pi()) * fraction);
 }
+inline Real erfc(const Real& x) { return exp(-x * x) * erfcx(x); }
 inline Real floor(const Real& x) {
   return Real::make([&](auto r) { mpfr_floor(r, x.v); });
 }

@@ -1,0 +1,138 @@
+// The scaled complementary error function, exp(x^2) erfc x. For x >= 0 it comes from a polynomial in x or 1/x, for x <
+// 0 it is 2 exp(x^2) - erfcx(-x). Sums of two numbers carry it to little more than half a unit in the last place.
+#include "vm/kernels/errors/erfcx_rows.hpp"
+#include "vm/kernels/explog/exp.hpp"
+#include "vm/kernels/shared/double_double.hpp"
+
+namespace qor::vm {
+namespace {
+
+// a b - product, where the product is rounded.
+template <class V>
+QOR_INLINE V lost(V a, V b, V product) {
+  const V a_high = head(a), a_low = a - a_high, b_high = head(b), b_low = b - b_high;
+  return (((a_high * b_high - product) + a_low * b_high) + a_high * b_low) + a_low * b_low;
+}
+
+// exp(x^2) as a sum of two numbers.
+template <int N>
+QOR_INLINE Pair<Vec<float, N>> exp_of_square(Vec<float, N> x) {
+  // x^2 = k ln 2 + rest, with k and the exponent's bias in the last digits of a sum.
+  const auto square = x * x, square_low = lost(x, x, square);
+  const auto shifted = square * 1.44269502f + 12583039.0f, k = shifted - 12583039.0f;
+  const auto first = square - k * 0.693145752f, second = square_low - k * 1.42860677e-06f;
+  const auto rest = first + second, rest_low = (first - rest) + second;
+  const auto power = as<float>(as<std::int32_t>(shifted) << 23);
+
+  const auto p =
+      polynomial(rest, 1.0f, 0.5f, 0.166666672f, 0.0416662171f, 0.00833324902f, 0.001394858f, 0.000199241709f);
+  const auto scaled = rest * power, product = scaled * p, high = product + power;
+  const auto part = high - power, missing = product - part;
+  const auto error = ((product - (part + missing)) + lost(scaled, p, product)) + missing;
+  return {high, (rest_low * p - 4.04501987e-11f) * power + error};
+}
+template <int N>
+QOR_INLINE Pair<Vec<double, N>> exp_of_square(Vec<double, N> x) {
+  // x^2 = n/8 ln 2 + rest.
+  const auto square = x * x, square_low = lost(x, x, square);
+  const auto shifted = square * 1.4426950408889634 + 0x1.8p49, n = shifted - 0x1.8p49;
+  const auto rest = (n * 0x1.8432a1b0e2634p-43 + square_low) + (square - n * 0x1.62e42fefa4p-1);
+  const auto [root, relative_low] = gather_pairs(tables::exp2_relative_64, table_index<3>(shifted) << 3);
+  const auto power = times_power<3>(root, shifted);
+
+  const auto p = polynomial(rest, relative_low, 1.0, 0x1.0000000000171p-1, 0x1.5555555555719p-3, 0x1.5555554653266p-5,
+                            0x1.11111105ba12ep-7, 0x1.6c1d00ce9b534p-10, 0x1.a020f2b8eaa16p-13);
+  const auto product = p * power, high = product + power;
+  return {high, lost(power, p, product) + (product - (high - power))};
+}
+
+struct ErfcxFloat {
+  using T = float;
+  static constexpr const char* name = "vsErfcx";
+  static constexpr float ulp = 0.98;
+  static constexpr auto& rows = erfcx_rows_float;
+  static constexpr float inverse_root_pi = 0.564189613f, far = 0x1p64f, least = -9.38241386f;
+  // 1/(sqrt(pi) |x|) from the rounded quotient, what that lacks and what the constant lacks.
+  QOR_INLINE static auto beyond(auto quotient, auto lacking) {
+    return (lacking - 5.19642533e-08f) * quotient + quotient;
+  }
+};
+struct ErfcxDouble {
+  using T = double;
+  static constexpr const char* name = "vdErfcx";
+  static constexpr float ulp = 0.84;
+  static constexpr auto& rows = erfcx_rows_double;
+  static constexpr double inverse_root_pi = 0x1.20dd750429b6dp-1, far = 0x1p512, least = -26.62873571375149;
+  QOR_INLINE static auto beyond(auto quotient, auto) { return quotient; }
+};
+
+template <class Function>
+struct Erfcx : Function {
+  using T = typename Function::T;
+  using In = T;
+  using Out = T;
+  static constexpr int registers = 4;
+
+  template <int N>
+  QOR_INLINE static void vector(Vec<T, N> x, Vec<T, N>& r) {
+    using V = Vec<T, N>;
+    const V size = abs(x);
+    const auto near = size < 1, far = ~(size < Function::far);
+    const V above = select(far, V(Function::inverse_root_pi), 1), quotient = above / size;
+    const V finite = min(size, std::numeric_limits<T>::max()), product = finite * quotient;
+    const V lacking = (above - product) - lost(finite, quotient, product);
+
+    // t + t_low is |x| below 1 and 1/|x| from there on; the polynomial is in its distance u + t_low from the centre.
+    const auto k = interval(size);
+    const auto row = [&](int i) __attribute__((always_inline)) { return one_of_four(Function::rows[i], k); };
+    const V centre = row(0), t = select(near, size, quotient), u = t - centre;
+    const V t_low = select(near, size - (centre + u), lacking * quotient);
+
+    // Its value as high + low. Sums of two numbers begin with the linear term.
+    constexpr int constant = std::size(Function::rows) - 3, linear = constant - 1;
+    V p = row(1);
+    repeat<linear - 3>([&](auto i) __attribute__((always_inline)) { p = in_step(p * u + row(i + 2)); });
+    V low = t_low * p;
+    p = p * u + row(linear - 1);
+    low = t_low * p + (low * u + row(constant + 1));
+    V first = u * p, sum = first + row(linear);
+    p = ((first - (sum - row(linear))) + lost(u, p, first)) + sum;
+    low = t_low * p + (low * u + row(constant + 2));
+    first = u * p;
+    const V high = first + row(constant), part = high - row(constant), missing = first - part;
+    low = low - ((((part + missing) - first) - lost(u, p, first)) - missing);
+
+    // Below 1 that is the result, beyond it still has to be divided by |x|.
+    const V t_high = head(t), t_rest = t - t_high, p_high = head(high), p_rest = high - p_high;
+    const V divided =
+        ((((t * low + t_low * high) + p_high * t_rest) + p_rest * t_high) + t_rest * p_rest) + t_high * p_high;
+    r = select(near, high + low, select(far, Function::beyond(quotient, lacking), divided));
+
+    const auto negative = x < 0;
+    if (any(negative)) {
+      const auto e = exp_of_square(size);
+      const V subtracted = select(near, high, r), rest = select(near, low * T(0.5), 0);
+      const V twice = e.high + e.high, difference = twice - subtracted, back = twice - difference;
+      const V error = subtracted - ((twice - (difference + back)) + back);
+      const V e_low = e.low - rest;
+      const V reflected = ((e_low + e_low) - error) + difference;
+      r = select(negative, select(x >= Function::least, reflected, std::numeric_limits<T>::infinity()), r);
+    }
+  }
+
+ private:
+  // 0 below 1, 1 below 2, 2 below 4, 3 from there on.
+  template <int N>
+  QOR_INLINE static auto interval(Vec<T, N> size) {
+    using Bits = std::make_unsigned_t<IntegerOf<T>>;
+    constexpr int exponent = std::numeric_limits<T>::digits - 1;
+    return (as<Bits>(min(max(size, T(0.5)), T(4))) >> exponent) - (std::bit_cast<Bits>(T(0.5)) >> exponent);
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(sErfcx, la_ha_ep, Erfcx<ErfcxFloat>)
+QOR_UNARY(dErfcx, la_ha_ep, Erfcx<ErfcxDouble>)
