@@ -152,6 +152,18 @@ void add_all() {
   BOTH(ONE, Cos, -3, 3, std::cos(x), cos)
   BOTH(ONE, Tan, -3, 3, std::tan(x), tan)
   BOTH(TWO, Pow, 0.01, 10, std::pow(x, y), pow)
+  ONE(d, double, __m128d, Sqrt, 0, 100, std::sqrt(x), _mm_sqrt_pd(x))
+  ONE(s, float, __m128, Sqrt, 0, 100, std::sqrt(x), _mm_sqrt_ps(x))
+  ONE(d, double, __m128d, InvSqrt, 1, 100, 1 / std::sqrt(x), 1 / _mm_sqrt_pd(x))
+  ONE(s, float, __m128, InvSqrt, 1, 100, 1 / std::sqrt(x), 1 / _mm_sqrt_ps(x))
+  BOTH(ONE, Cbrt, -100, 100, std::cbrt(x), cbrt)
+  ONE(d, double, __m128d, Pow2o3, 0, 100, std::pow(x, 2 / 3.0), Sleef_powd2_u10sse4(x, _mm_set1_pd(2 / 3.0)))
+  ONE(d, double, __m128d, Pow3o2, 0, 100, std::pow(x, 1.5), Sleef_powd2_u10sse4(x, _mm_set1_pd(1.5)))
+  TWO(d, double, __m128d, Hypot, -9, 9, std::hypot(x, y), Sleef_hypotd2_u05sse4(x, y))
+  TWO(s, float, __m128, Hypot, -9, 9, std::hypot(x, y), Sleef_hypotf4_u05sse4(x, y))
+  TWO(d, double, __m128d, Remainder, -9, 9, std::remainder(x, y), Sleef_remainderd2_sse4(x, y))
+  TWO(d, double, __m128d, Fmod, -9, 9, std::fmod(x, y), Sleef_fmodd2_sse4(x, y))
+  TWO(s, float, __m128, Fmod, -9, 9, std::fmod(x, y), Sleef_fmodf4_sse4(x, y))
 }
 
 }  // namespace
