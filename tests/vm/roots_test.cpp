@@ -217,3 +217,24 @@ TEST(Remainder, OfSubnormalNumbers) {
   SPECIAL2(sFmod, {-8 * smallest_float, 3 * smallest_float, -0.0},
            {2 * smallest_float, 3 * smallest_float, 2 * smallest_float});
 }
+
+// These kernels follow the caller's own treatment of subnormal numbers, their other forms and levels the thread's mode.
+TEST(Roots, OfSubnormalNumbersByCallersOrThreadsMode) {
+  const FlushToZero mode;
+  const double a[] = {3 * smallest, 0}, b[] = {4 * smallest, 0};
+  const float a_float[] = {8 * smallest_float, 0};
+  double r[4];
+  float r_float[4];
+  _zemdPow2o3(1, b, r);
+  EXPECT_EQ(r[0], 1.2599210498948732 * 0x1p-715);
+  _zemdPow2o3I(1, b, 1, r, 2);
+  EXPECT_EQ(r[0], 0);
+  _zemsPow2o3(1, a_float, r_float);
+  EXPECT_GT(r_float[0], 0);
+  _zemsPow2o3_21(1, a_float, r_float);
+  EXPECT_EQ(r_float[0], 0);
+  _zemdHypot(1, a, b, r);
+  EXPECT_EQ(r[0], 5 * smallest);
+  _zemdHypot_50(1, a, b, r);
+  EXPECT_EQ(r[0], 0);
+}
