@@ -23,6 +23,7 @@ template <class T>
 constexpr const char* type_name = std::same_as<T, float>           ? "float"
                                   : std::same_as<T, double>        ? "double"
                                   : std::same_as<T, unsigned long> ? "unsigned long"
+                                  : std::same_as<T, unsigned>      ? "unsigned"
                                                                    : "long double";
 
 inline void number(unsigned long x) { std::printf("0x%lx, ", x); }
@@ -43,7 +44,7 @@ inline struct Header {
 
 }  // namespace rule_detail
 
-// rule(j) gives entry j, as a Real that is rounded to nearest or as a T (which may be unsigned long, for bits).
+// rule(j) gives entry j, as a Real that is rounded to nearest or as a T (which may be unsigned or unsigned long, for bits).
 template <class T, class Rule>
 void table(const char* name, int size, Rule rule) {
   std::printf("alignas(64) inline constexpr %s %s[%d] = {\n", rule_detail::type_name<T>, name, size);
