@@ -1,0 +1,239 @@
+/* Random streams: a stream runs one basic generator and gives numbers to whoever asks, always from where the last call
+   stopped.
+
+     uint32_t seed = 7;
+     double r[1000];
+     StreamState* stream;
+     __kadNewStreamEx(&stream, BrngMT19937, 1, &seed);
+     __kaddBRngMT19937(stream, 1000, r, 0.0, 1.0);       uniform on [0, 1)
+     __kadDeleteStream(&stream);
+
+   One thread at a time may use a stream; for parallel work give each thread a stream of its own: a member of MT2203 or
+   WH, or a part of one sequence by leapfrog or skip-ahead. Functions return 0 or a negative status if nothing else is
+   said. */
+#ifndef QOR_RANDOM_H
+#define QOR_RANDOM_H
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+enum RngStatus {
+  RngOk = 0,
+  RngErrorAction = -2, /* a generator was asked for an action that doesn't exist */
+  RngErrorArgument = -3,
+  RngErrorMemory = -4,
+  RngErrorNull = -5,             /* an address is missing: a function, a buffer, a stream's data */
+  RngErrorGenerator = -1000,     /* no such generator */
+  RngErrorLeapfrog = -1002,      /* the generator can't leapfrog */
+  RngErrorSkipAhead = -1003,     /* ... or can't skip ahead so far */
+  RngErrorLongSkipAhead = -1004, /* ... or not by a count of several words */
+  RngErrorRegistryFull = -1007,
+  RngErrorStateSize = -1008,
+  RngErrorWordSize = -1009,
+  RngErrorSeedCount = -1010,
+  RngErrorBitCount = -1011,
+  RngErrorPeriod = -1012, /* the quasi-random sequence ends */
+  RngErrorStreamCount = -1013,
+  RngErrorNoBits = -1014, /* the generator's words aren't uniform bits */
+  RngErrorFileClose = -1100,
+  RngErrorFileOpen = -1101,
+  RngErrorFileWrite = -1102,
+  RngErrorFileRead = -1103,
+  RngErrorFileFormat = -1110,
+  RngErrorFileVersion = -1111,
+  RngErrorRefill = -1120,      /* a refill callback returned a bad count */
+  RngErrorRefillEmpty = -1121, /* ... or no numbers */
+  RngErrorElementType = -1122, /* an abstract stream holds numbers of another type */
+  RngErrorNoHardware = -1130,  /* the processor has no source of random numbers */
+  RngErrorHardwareFailed = -1131,
+  RngErrorNoAes = -1140,
+  RngErrorProbabilities = -1150,
+  RngErrorMemoryFormat = -1200, /* no saved stream lies there */
+  RngErrorSharedKey = -3000,
+  RngErrorSharedTableFull = -3001
+};
+
+typedef struct StreamChunk StreamChunk;
+
+/* The head of a stream. The state of its generator follows. */
+typedef struct StreamState {
+  uint32_t BrngId;
+  uint32_t RecordKind; /* 1 */
+  StreamChunk* Chunks; /* what distributions and quasi-random generators keep between calls, newest first */
+} StreamState;
+
+/* Generators ------------------------------------------------------------------------------------------------------- */
+
+/* BrngMCG31M1 and so on. WH and MT2203 have members: BrngMT2203 + m for member m. */
+enum {
+#define QOR_GENERATOR(name, id, state, seeds, zero, word, bits, members) Brng##name = id,
+#include <qor/random_generators.def>
+};
+
+/* Actions of a generator's InitStream; params and n depend on them. */
+enum InitStreamMethod {
+  BrngSeed = 0,         /* n seed words */
+  BrngLeapfrog = 1,     /* the number of this stream, out of n streams */
+  BrngSkipAhead = 2,    /* a 64-bit count of numbers, low word first */
+  BrngLongSkipAhead = 3 /* a count of n 64-bit words, lowest first */
+};
+
+typedef struct BrngProperties {
+  int32_t StateSize; /* bytes of a stream over this generator, its head included */
+  int32_t SeedCount;
+  int32_t IncludesZero;
+  int32_t WordSize; /* bytes of one number of the integer fill: 4, 8 or 16 */
+  int32_t BitCount; /* significant bits in it */
+  int32_t (*InitStream)(int32_t method, StreamState* stream, int32_t n, const uint32_t* params);
+  int32_t (*sBRng)(StreamState* stream, int32_t n, float* r, float a, float b);
+  int32_t (*dBRng)(StreamState* stream, int32_t n, double* r, double a, double b);
+  int32_t (*iBRng)(StreamState* stream, int32_t n, uint32_t* r);
+} BrngProperties;
+
+/* The functions of the built-in generators. Fills write n numbers between a and b, which rounding can reach, or n raw
+   numbers of WordSize bytes. */
+#define QOR_GENERATOR(name, id, state, seeds, zero, word, bits, members)                                       \
+  int32_t __kadBRng##name##InitStream(int32_t method, StreamState* stream, int32_t n, const uint32_t* params); \
+  int32_t __kadsBRng##name(StreamState* stream, int32_t n, float* r, float a, float b);                        \
+  int32_t __kaddBRng##name(StreamState* stream, int32_t n, double* r, double a, double b);                     \
+  int32_t __kadiBRng##name(StreamState* stream, int32_t n, uint32_t* r);
+#include <qor/random_generators.def>
+
+/* The registered generators, and the same under their old numbers 0 to 278. */
+extern BrngProperties __RegBrngsNew[512], __RegBrngs[512];
+
+/* Adds a generator of the caller and returns its identifier. Register from one thread at a time. */
+int32_t __kadRegisterBrng(const BrngProperties* properties);
+int32_t __kadGetBrngProperties(uint32_t id, BrngProperties* properties);
+int32_t __kadGetNumRegBrngs(void);
+/* Where an identifier leads: the table, the index in it, the member. It may not exist: ask the second function. */
+const BrngProperties* __kadGetBrngBaseOffset(uint32_t id, int32_t* index, int32_t* sub);
+int32_t __kadIsBrngValid(const BrngProperties* table, int32_t index, int32_t sub);
+
+/* Streams ---------------------------------------------------------------------------------------------------------- */
+
+/* Makes a stream from n seed words. When only the seeding fails, the stream is there but can't be used: delete it.
+   Sobol and Niederr take the dimension as first seed word, 1 in place of one that they don't have. */
+int32_t __kadNewStreamEx(StreamState** stream, uint32_t id, int32_t n, const uint32_t* params);
+int32_t __kadDeleteStream(StreamState** stream);
+int32_t __kadCopyStream(StreamState** newstream, const StreamState* src);
+/* Between streams over the same generator. */
+int32_t __kadCopyStreamState(StreamState* dst, const StreamState* src);
+int32_t __kadGetStreamStateBrng(const StreamState* stream);
+
+/* Makes the stream number k (from 0) of nstreams that share one sequence in turns. With nstreams 0x7FFFFFFF a
+   quasi-random stream gives coordinate k alone. */
+int32_t __kadLeapfrogStream(StreamState* stream, uint32_t k, int32_t nstreams);
+int32_t __kadSkipAheadStream(StreamState* stream, uint64_t nskip);
+/* By a count of n words, lowest first. */
+int32_t __kadSkipAheadStreamEx(StreamState* stream, int32_t n, const uint64_t* nskip);
+
+/* Saved streams, in a file (a negative namelength: the name ends with a zero byte) or in memory, where one takes
+   __kadGetStreamSize bytes. */
+int32_t __kadSaveStreamF(const StreamState* stream, const char* name, int32_t namelength);
+int32_t __kadLoadStreamF(StreamState** stream, const char* name, int32_t namelength);
+int32_t __kadSaveStreamM(const StreamState* stream, char* memory);
+int32_t __kadLoadStreamM(StreamState** stream, const char* memory);
+int32_t __kadGetStreamSize(const StreamState* stream);
+
+/* Abstract streams hand out numbers of the caller, from a buffer that is a ring of n numbers. When it runs dry, the
+   callback writes up to nmax numbers from number idx of the ring on, nmin of them if it can, and returns how many. The
+   numbers lie between a and b. */
+typedef int32_t (*iAbstractRefillFn)(StreamState* stream, int32_t* n, uint32_t* buffer, int32_t* nmin, int32_t* nmax,
+                                     int32_t* idx);
+typedef int32_t (*dAbstractRefillFn)(StreamState* stream, int32_t* n, double* buffer, int32_t* nmin, int32_t* nmax,
+                                     int32_t* idx);
+typedef int32_t (*sAbstractRefillFn)(StreamState* stream, int32_t* n, float* buffer, int32_t* nmin, int32_t* nmax,
+                                     int32_t* idx);
+int32_t __kadiNewAbstractStream(StreamState** stream, int32_t n, uint32_t* ibuf, iAbstractRefillFn callback);
+int32_t __kaddNewAbstractStream(StreamState** stream, int32_t n, double* dbuf, double a, double b,
+                                dAbstractRefillFn callback);
+int32_t __kadsNewAbstractStream(StreamState** stream, int32_t n, float* sbuf, float a, float b,
+                                sAbstractRefillFn callback);
+
+/* Whether the processor has the instructions that ARS5 and TRNG need, and vector forms of the first. */
+int32_t __kadCPUisAES(void);
+int32_t __kadCPUisRDRAND(void);
+int32_t __kadCPUisVAES(void);
+
+/* For authors of generators and distributions ---------------------------------------------------------------------- */
+
+/* A record of StateSize bytes with its head filled, the rest zero. */
+int32_t __kadAllocateStream(StreamState** stream, const BrngProperties* table, uint32_t id, int32_t index, int32_t sub);
+
+/* Data that a stream carries. It is the stream's own, or shared by all streams that have it under the same key. */
+struct StreamChunk {
+  uint32_t Id, Size;
+  void* Data;
+  StreamChunk* Next;
+  uint64_t Key[2]; /* zero for a stream's own data */
+};
+/* The stream takes over the data, made with the core library's allocation. A null key makes them its own; a key that is
+   in use makes it share the data under that key. */
+int32_t __kadAddChunk(StreamState* stream, uint32_t id, const uint64_t* key, void* data, uint32_t size);
+void* __kadSearchChunk(const StreamState* stream, uint32_t id);
+int32_t __kadGetNumChunks(const StreamState* stream);
+void __kadDeleteChunksById(StreamState* stream, uint32_t id);
+void __kadDeleteChunks(StreamState* stream);
+/* Adds copies of all chunks of src, or none when it fails. */
+int32_t __kadCopyChunks(StreamState* dst, const StreamState* src);
+
+/* The table of shared data, which is freed with its last reference. An entry's address stays valid until an entry is
+   removed. */
+typedef struct GlobRODataTableEntry {
+  uint64_t Key[2];
+  uint32_t RefCount;
+  uint32_t Size; /* 0: not known */
+  void* Data;
+} GlobRODataTableEntry;
+int32_t __kadGenerateNewGlobalRODataTableEntryId(uint64_t* key, uint64_t second);
+int32_t __kadFindGlobRODataTableEntry(GlobRODataTableEntry** entry, const uint64_t* key);
+int32_t __kadCreateGlobRODataTableEntry(GlobRODataTableEntry** entry, const uint64_t* key, void* data);
+void __kadRegisterGlobRODataReference(StreamChunk* chunk, const uint64_t* key);
+void __kadUnregisterGlobRODataReference(const uint64_t* key);
+
+/* Skipping ahead in a generator whose step F is linear modulo 2, by F^count = r(F), r the remainder of t^count by the
+   characteristic polynomial of F. That has nterms terms, whose exponents go up to the degree.
+   States are summed in records of recordSize bytes, which the generator's functions understand:
+     zero     clears a record; not called, may be null
+     add      dst += src modulo 2
+     copy     dst = src
+     step     r = F(r)
+     finish   puts the resulting state into the stream
+     prepare  skips what the stream has at hand and returns 0 when that was all, else leaves the steps to do in count;
+              finish also gets the phase
+   SWin takes eight bits of r at a time, which pays for long counts. nwords is the number of 32-bit words for a
+   polynomial below the degree; __kadPolyRem writes twice as many, of which half are the remainder of t^n. */
+typedef void (*JumpZeroFn)(StreamState* r);
+typedef void (*JumpAddFn)(StreamState* dst, const StreamState* src, int32_t flag);
+typedef void (*JumpCopyFn)(StreamState* dst, const StreamState* src, int32_t flag);
+typedef void (*JumpStepFn)(StreamState* r);
+typedef void (*JumpFinishFn)(StreamState* stream, const StreamState* result, uint32_t phase);
+typedef int32_t (*JumpPrepareFn)(StreamState* stream, uint64_t* count, uint32_t* phase);
+int32_t __kad_SkipAheadHorner(StreamState* stream, JumpZeroFn zero, JumpAddFn add, JumpCopyFn copy, JumpStepFn step,
+                              JumpFinishFn finish, JumpPrepareFn prepare, uint64_t count, int32_t nwords,
+                              int32_t degree, int32_t recordSize, int32_t nterms, const uint32_t* exponents);
+int32_t __kad_SkipAheadSWin(StreamState* stream, JumpZeroFn zero, JumpAddFn add, JumpCopyFn copy, JumpStepFn step,
+                            JumpFinishFn finish, JumpPrepareFn prepare, uint64_t count, int32_t nwords, int32_t degree,
+                            int32_t recordSize, int32_t nterms, const uint32_t* exponents);
+int32_t __kadPolyRem(uint64_t n, int64_t degree, int32_t nterms, const uint32_t* exponents, int32_t nwords,
+                     uint32_t* out);
+
+/* Powers in modular arithmetic: a to the power e. */
+uint32_t __kadiPowMod(uint32_t a, uint64_t e, uint32_t m);
+uint32_t __kadiPowMod2P31M1(uint32_t a, uint64_t e); /* modulo 2^31 - 1, a below it */
+uint64_t __kadiPowMod2P59(uint64_t a, uint64_t e);   /* modulo 2^59 */
+/* Advance x, three successive terms of x(k) = q[0] x(k-1) + q[1] x(k-2) + q[2] x(k-3) modulo m, by e terms. Where e is
+   an array, it has n 64-bit words, lowest first. The forms with a table take the matrix of 2^j terms from its row j and
+   the modulus of the first or second recurrence of MRG32K3A. */
+int32_t __kadiVect3PowMod(uint32_t x[3], const uint32_t q[3], uint32_t m, uint64_t e);
+int32_t __kadiVect3PowArrayMod(uint32_t x[3], const uint32_t q[3], uint32_t m, int32_t n, const uint64_t* e);
+void __kadiVect3PowArrayMod_M1(uint32_t x[3], int32_t n, const uint32_t* e, const uint32_t* table);
+void __kadiVect3PowArrayMod_M2(uint32_t x[3], int32_t n, const uint32_t* e, const uint32_t* table);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

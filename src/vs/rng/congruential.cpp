@@ -1,0 +1,178 @@
+// MCG31M1, MCG59 and the Wichmann-Hill generators: x is multiplied by g at every step, in one modulus or in four. A
+// number is made from x as it stands, then x goes on.
+#include <cmath>
+
+#include "vs/rng/generator.hpp"
+#include "vs/rng/modular.hpp"
+#include "vs/rng/registry.hpp"
+
+namespace {
+
+using namespace qor::vs;
+
+// x takes the place of number k, and from then on every n-th number comes.
+template <class Ring, class T>
+void take_turns(const Ring& ring, T& x, T& g, std::uint32_t k, std::int32_t n) {
+  x = ring.times(x, power(ring, g, k));
+  g = power(ring, g, std::uint64_t(std::int64_t(n)));
+}
+
+// Writes x, gx, ggx, ... and leaves x behind them. Numbers far apart don't wait for each other: each is made from the
+// one `stride` places before it.
+template <class Ring, class T, class Word>
+void sequence(const Ring& ring, T& x, T g, Word* out, std::int32_t n) {
+  constexpr std::int32_t stride = 32;
+  const std::int32_t first = std::min(n, stride);
+  for (std::int32_t i = 0; i < first; ++i) {
+    out[i] = x;
+    x = ring.times(x, g);
+  }
+  if (n <= stride) return;
+  const T leap = power(ring, g, stride);
+  for (std::int32_t i = stride; i < n; ++i) out[i] = ring.times(out[i - stride], leap);
+  x = ring.times(out[n - 1], g);
+}
+
+struct Mcg31m1State : StreamState {
+  std::uint32_t x, multiplier;
+
+  using Word = std::uint32_t;
+  using Numbers = FromDouble<0x1.00000002p-31>;  // 1 / (2^31 - 1)
+  static constexpr Mersenne31 ring = {};
+
+  std::int32_t seed(Seeds seeds) {
+    x = seeds.empty() ? 1 : seeds[0] % ring.m;
+    if (x == 0) x = 1;
+    multiplier = 1132489760;
+    return RngOk;
+  }
+  std::int32_t leapfrog(std::uint32_t k, std::int32_t n) {
+    take_turns(ring, x, multiplier, k, n);
+    return RngOk;
+  }
+  std::int32_t skip(std::uint64_t count) {
+    x = ring.times(x, power(ring, multiplier, count));
+    return RngOk;
+  }
+  void generate(Word* out, std::int32_t n) { sequence(ring, x, multiplier, out, n); }
+  bool is_sound() const { return x > 0 && x < ring.m && multiplier < ring.m; }
+};
+
+struct Mcg59State : StreamState {
+  std::uint64_t x, multiplier;
+
+  using Word = LooseWord;
+  using Numbers = FromDouble<0x1p-59>;
+  static constexpr Binary59 ring = {};
+
+  std::int32_t seed(Seeds seeds) {
+    x = seeds.empty() ? 1 : seeds[0];
+    if (seeds.size() > 1) x |= std::uint64_t(seeds[1]) << 32;
+    x &= ring.mask;
+    if (x == 0) x = 1;
+    multiplier = 302875106592253;  // 13^13
+    return RngOk;
+  }
+  std::int32_t leapfrog(std::uint32_t k, std::int32_t n) {
+    take_turns(ring, x, multiplier, k, n);
+    return RngOk;
+  }
+  std::int32_t skip(std::uint64_t count) {
+    x = ring.times(x, power(ring, multiplier, count));
+    return RngOk;
+  }
+  void generate(Word* out, std::int32_t n) { sequence(ring, x, multiplier, out, n); }
+  bool is_sound() const { return x > 0 && x <= ring.mask && multiplier <= ring.mask; }
+};
+
+struct WhMember {
+  std::uint8_t multiplier[4];
+  std::uint32_t modulus[4];
+};
+constexpr WhMember wh_members[] = {
+#include "vs/rng/wichmann_hill_members.def"
+};
+
+struct WhState : StreamState {
+  std::uint32_t x[4], multiplier[4];
+
+  const WhMember& member() const { return wh_members[GeneratorPlace(BrngId).member]; }
+  Modulo ring(int j) const { return {member().modulus[j]}; }
+
+  std::int32_t seed(Seeds seeds) {
+    for (std::size_t j = 0; j < 4; ++j) {
+      x[j] = j < seeds.size() ? seeds[j] % member().modulus[j] : 1;
+      if (x[j] == 0) x[j] = 1;
+      multiplier[j] = member().multiplier[j];
+    }
+    return RngOk;
+  }
+  std::int32_t leapfrog(std::uint32_t k, std::int32_t n) {
+    for (int j = 0; j < 4; ++j) take_turns(ring(j), x[j], multiplier[j], k, n);
+    return RngOk;
+  }
+  std::int32_t skip(std::uint64_t count) {
+    for (int j = 0; j < 4; ++j) x[j] = ring(j).times(x[j], power(ring(j), multiplier[j], count));
+    return RngOk;
+  }
+  bool is_sound() const {
+    for (int j = 0; j < 4; ++j) {
+      if (x[j] == 0 || x[j] >= ring(j).m || multiplier[j] >= ring(j).m) return false;
+    }
+    return true;
+  }
+
+  // Products of two numbers below 2^24 are exact in double, and so are their remainders: a product is no multiple of
+  // the prime m, and so its rounded quotient by m has the right integral part.
+  struct ExactModulo {
+    double m, reciprocal;
+    double times(double a, double b) const { return a * b - std::trunc(a * b * reciprocal) * m; }
+  };
+
+  // Calls use(part, count) with the next numbers of the four generators, part[j][i], a block at a time.
+  template <class Use>
+  void blocks(std::int32_t n, Use use) {
+    constexpr std::int32_t block = 512;
+    double part[4][block], reciprocal[4];
+    for (int j = 0; j < 4; ++j) reciprocal[j] = 1.0 / member().modulus[j];
+    for (std::int32_t done = 0; done < n; done += block) {
+      const std::int32_t count = std::min(n - done, block);
+      for (int j = 0; j < 4; ++j) {
+        double next = x[j];
+        sequence(ExactModulo{double(ring(j).m), reciprocal[j]}, next, double(multiplier[j]), part[j], count);
+        x[j] = std::uint32_t(next);
+      }
+      use(part, reciprocal, done, count);
+    }
+  }
+
+  std::int32_t fill(std::int32_t n, std::uint32_t* r) {
+    blocks(n, [=](const auto& part, const double*, std::int32_t done, std::int32_t count) {
+      for (std::int32_t i = 0; i < count; ++i) {
+        for (int j = 0; j < 4; ++j) r[4 * std::int64_t(done + i) + j] = std::uint32_t(part[j][i]);
+      }
+    });
+    return RngOk;
+  }
+
+  // The fractional part of the sum of x[j] / m[j]. The order of the sum depends on the length of the call.
+  template <class T>
+  std::int32_t fill(std::int32_t n, T* r, T a, T b) {
+    const double width = b - a, start = a;
+    blocks(n, [=](const auto& part, const double* reciprocal, std::int32_t done, std::int32_t count) {
+      for (std::int32_t i = 0; i < count; ++i) {
+        const double t0 = part[0][i] * reciprocal[0], t1 = part[1][i] * reciprocal[1];
+        const double t2 = part[2][i] * reciprocal[2], t3 = part[3][i] * reciprocal[3];
+        const double sum = n < 8 ? t0 + t1 + t2 + t3 : (t0 + t1) + (t2 + t3);
+        r[done + i] = T((sum - std::trunc(sum)) * width + start);
+      }
+    });
+    return RngOk;
+  }
+};
+
+}  // namespace
+
+QOR_DEFINE_GENERATOR(MCG31M1, Mcg31m1State)
+QOR_DEFINE_GENERATOR(MCG59, Mcg59State)
+QOR_DEFINE_GENERATOR(WH, WhState)

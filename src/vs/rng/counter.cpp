@@ -1,0 +1,160 @@
+// ARS5 and PHILOX4X32X10: each block of four words is the 128-bit number of the block, encrypted. So any place of the
+// sequence can be had at once.
+#include <immintrin.h>
+
+#include "vs/rng/generator.hpp"
+
+namespace {
+
+using namespace qor::vs;
+using Counter = unsigned __int128;
+
+// Cipher::encrypt(key, counter, out, blocks) writes successive blocks.
+template <class Cipher>
+struct CounterState : StreamState {
+  static constexpr std::size_t key_words = Cipher::key_words;
+
+  std::uint32_t key[key_words];
+  std::uint32_t counter[4];     // the number of the next block
+  std::uint32_t bufferedCount;  // how many of the last words of the buffer are still to be handed out
+  std::uint32_t buffer[4];
+
+  using Word = std::uint32_t;
+
+  std::int32_t seed(Seeds seeds) {
+    for (std::size_t i = 0; i < key_words + 4; ++i) {
+      (i < key_words ? key[i] : counter[i - key_words]) = i < seeds.size() ? seeds[i] : 0;
+    }
+    bufferedCount = 0;
+    std::fill_n(buffer, 4, 0);
+    return RngOk;
+  }
+
+  void generate(Word* out, std::int32_t n) {
+    const auto pending = std::int32_t(std::min(bufferedCount, std::uint32_t(n)));
+    std::copy_n(buffer + 4 - bufferedCount, pending, out);
+    bufferedCount -= std::uint32_t(pending);
+    out += pending;
+    n -= pending;
+    if (n == 0) return;
+    const std::int32_t whole = n / 4, rest = n % 4;
+    Cipher::encrypt(key, number(), out, whole);
+    advance(Counter(whole));
+    if (rest > 0 || Cipher::stays_ahead) {
+      refill(4 - std::uint32_t(rest));
+      std::copy_n(buffer, rest, out + 4 * std::int64_t(whole));
+    } else {
+      std::copy_n(out + 4 * std::int64_t(whole) - 4, 4, buffer);
+    }
+  }
+
+  std::int32_t fill(std::int32_t n, std::uint32_t* r) {
+    if (!Cipher::available()) return RngErrorNoAes;
+    if (n > 0) generate(r, n);
+    return RngOk;
+  }
+  template <class T>
+  std::int32_t fill(std::int32_t n, T* r, T a, T b) {
+    if (!Cipher::available()) return RngErrorNoAes;
+    convert<FromMiddle>(*this, n, r, a, b);
+    return RngOk;
+  }
+
+  std::int32_t skip(std::uint64_t count) {
+    const std::int32_t status = skip(LongCount{reinterpret_cast<const LooseWord*>(&count), 1});
+    // With nothing pending the buffer holds the block before.
+    if (status == RngOk && count > 0 && bufferedCount == 0) Cipher::encrypt(key, number() - 1, buffer, 1);
+    return status;
+  }
+
+  // Of the count, 192 bits are read.
+  std::int32_t skip(LongCount count) {
+    if (!Cipher::available()) return RngErrorNoAes;
+    const auto word = [&](int i) { return i < count.length ? std::uint64_t(count.word[i]) : 0; };
+    Counter low = Counter(word(1)) << 64 | word(0);
+    std::uint64_t high = word(2);
+    if (high == 0 && low <= bufferedCount) {
+      bufferedCount -= std::uint32_t(low);
+      return RngOk;
+    }
+    high -= low < bufferedCount;
+    low -= bufferedCount;
+    const auto rest = std::uint32_t(low & 3);
+    advance(Counter(high) << 126 | low >> 2);
+    if (rest > 0 || Cipher::stays_ahead) {
+      refill(4 - rest);
+    } else {
+      bufferedCount = 0;
+    }
+    return RngOk;
+  }
+
+  bool is_sound() const { return bufferedCount <= 4; }
+
+ private:
+  Counter number() const {
+    Counter result;
+    std::memcpy(&result, counter, sizeof result);
+    return result;
+  }
+  void advance(Counter blocks) {
+    const Counter result = number() + blocks;
+    std::memcpy(counter, &result, sizeof result);
+  }
+  // Puts the next block into the buffer, its last words to be handed out.
+  void refill(std::uint32_t pending) {
+    Cipher::encrypt(key, number(), buffer, 1);
+    advance(1);
+    bufferedCount = pending;
+  }
+};
+
+// Five rounds of AES, whose keys are the first one plus multiples of a constant.
+struct Ars5 {
+  static constexpr std::size_t key_words = 4;
+  static constexpr bool stays_ahead = true;  // the buffer holds the next block, not the last one
+  static bool available() { return __builtin_cpu_supports("aes"); }
+
+  [[gnu::target("aes")]] static void encrypt(const std::uint32_t* key, Counter counter, std::uint32_t* out,
+                                             std::int32_t blocks) {
+    const __m128i step = _mm_set_epi64x(std::int64_t(0xBB67AE8584CAA73B), std::int64_t(0x9E3779B97F4A7C15));
+    const __m128i k0 = _mm_loadu_si128(reinterpret_cast<const __m128i*>(key));
+    const __m128i k1 = _mm_add_epi64(k0, step), k2 = _mm_add_epi64(k1, step), k3 = _mm_add_epi64(k2, step);
+    const __m128i k4 = _mm_add_epi64(k3, step), k5 = _mm_add_epi64(k4, step);
+    for (; blocks > 0; --blocks, ++counter, out += 4) {
+      __m128i x = _mm_xor_si128(_mm_set_epi64x(std::int64_t(counter >> 64), std::int64_t(counter)), k0);
+      x = _mm_aesenc_si128(x, k1);
+      x = _mm_aesenc_si128(x, k2);
+      x = _mm_aesenc_si128(x, k3);
+      x = _mm_aesenc_si128(x, k4);
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_aesenclast_si128(x, k5));
+    }
+  }
+};
+
+// Ten rounds of products of 32 bits, whose halves change places.
+struct Philox4x32x10 {
+  static constexpr std::size_t key_words = 2;
+  static constexpr bool stays_ahead = false;
+  static bool available() { return true; }
+
+  static void encrypt(const std::uint32_t* key, Counter counter, std::uint32_t* out, std::int32_t blocks) {
+    for (; blocks > 0; --blocks, ++counter, out += 4) {
+      std::uint32_t x[4], k0 = key[0], k1 = key[1];
+      std::memcpy(x, &counter, sizeof x);
+      for (int round = 0; round < 10; ++round, k0 += 0x9E3779B9, k1 += 0xBB67AE85) {
+        const std::uint64_t p0 = std::uint64_t(x[0]) * 0xD2511F53, p1 = std::uint64_t(x[2]) * 0xCD9E8D57;
+        x[0] = std::uint32_t(p1 >> 32) ^ x[1] ^ k0;
+        x[1] = std::uint32_t(p1);
+        x[2] = std::uint32_t(p0 >> 32) ^ x[3] ^ k1;
+        x[3] = std::uint32_t(p0);
+      }
+      std::memcpy(out, x, sizeof x);
+    }
+  }
+};
+
+}  // namespace
+
+QOR_DEFINE_GENERATOR(ARS5, CounterState<Ars5>)
+QOR_DEFINE_GENERATOR(PHILOX4X32X10, CounterState<Philox4x32x10>)

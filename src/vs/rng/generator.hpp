@@ -1,0 +1,163 @@
+// What the basic generators share. A generator is the record of its streams with functions on it:
+//
+//   struct Lcg : StreamState {                       the head of the record, and behind it the state
+//     std::uint32_t x;
+//     std::int32_t seed(Seeds seeds);                from the caller's words
+//     using Word = std::uint32_t;
+//     void generate(Word* out, std::int32_t n);      the next n raw numbers
+//     using Numbers = FromDouble<0x1p-32>;           how raw numbers become numbers between a and b
+//     bool is_sound() const;                         whether a state from outside can be worked with
+//   };
+//   QOR_DEFINE_GENERATOR(LCG, Lcg)
+//
+// and, where it can: leapfrog(k, streams), skip(count), skip(long count). In place of generate and Numbers it may have
+// fills of its own: fill(n, r, a, b) and fill(n, r).
+#pragma once
+#include <qor/random.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <span>
+#include <type_traits>
+
+#define EXPORT [[gnu::visibility("default")]]
+
+namespace qor::vs {
+
+using Seeds = std::span<const std::uint32_t>;
+
+// 64-bit words at addresses of 32-bit ones.
+typedef std::uint64_t LooseWord __attribute__((aligned(4), may_alias));
+
+// A count of any length, lowest word first.
+struct LongCount {
+  const LooseWord* word;
+  std::int32_t length;
+};
+
+// Numbers between a and b: word * scale + start, in the precision Work.
+template <class T, class Work>
+struct Line {
+  Work scale, start;
+  template <class Word>
+  T operator()(Word word) const {
+    return T(Work(word) * scale + start);
+  }
+};
+
+// A word stands for the fraction word * unit of the way from a to b. Floats are computed as doubles and rounded once.
+template <double unit>
+struct FromDouble {
+  static auto read(auto word) { return word; }
+  static Line<double, double> line(double a, double b) { return {(b - a) * unit, a}; }
+  static Line<float, double> line(float a, float b) { return {(double(b) - double(a)) * unit, a}; }
+};
+// 32-bit words. Floats are computed as floats; FromZeroWide does so with b - a only.
+struct FromZero {
+  static std::uint32_t read(std::uint32_t word) { return word; }
+  static Line<double, double> line(double a, double b) { return {(b - a) * 0x1p-32, a}; }
+  static Line<float, float> line(float a, float b) { return {(b - a) * 0x1p-32f, a}; }
+};
+struct FromZeroWide : FromZero {
+  using FromZero::line;
+  static Line<float, double> line(float a, float b) { return {double(b - a) * 0x1p-32, a}; }
+};
+// Signed words about the middle of a and b. Floats are computed as floats, but for the scale and the middle.
+struct FromMiddle {
+  static std::int32_t read(std::uint32_t word) { return std::int32_t(word); }
+  static Line<double, double> line(double a, double b) { return {(b - a) * 0x1p-32, (a + b) * 0.5}; }
+  static Line<float, float> line(float a, float b) {
+    return {float((double(b) - double(a)) * 0x1p-32), float((double(a) + double(b)) * 0.5)};
+  }
+};
+
+// Turns the words of a source into numbers. Blocks keep them in the processor's fastest memory; the last one is at
+// least half as long as two, since generators remember how long a call was, and blocks begin where no word is pending.
+template <class Numbers, class Source, class T>
+void convert(Source& source, std::int32_t n, T* r, T a, T b) {
+  using Word = typename Source::Word;
+  constexpr std::int32_t block = 1024;
+  alignas(16) Word words[2 * block];
+  const auto line = Numbers::line(a, b);
+  while (n > 0) {
+    std::int32_t count = n;
+    if (n > 2 * block) {
+      count = block;
+      if constexpr (requires { source.pending(); }) count += source.pending();
+    }
+    source.generate(words, count);
+    for (std::int32_t i = 0; i < count; ++i) r[i] = line(Numbers::read(words[i]));
+    r += count;
+    n -= count;
+  }
+}
+
+template <class G, class T>
+std::int32_t fill(StreamState* stream, std::int32_t n, T* r, T a, T b) {
+  G& generator = static_cast<G&>(*stream);
+  if constexpr (requires { generator.fill(n, r, a, b); }) {
+    return generator.fill(n, r, a, b);
+  } else {
+    convert<typename G::Numbers>(generator, n, r, a, b);
+    return RngOk;
+  }
+}
+
+template <class G>
+std::int32_t fill(StreamState* stream, std::int32_t n, std::uint32_t* r) {
+  G& generator = static_cast<G&>(*stream);
+  if constexpr (requires { generator.fill(n, r); }) {
+    return generator.fill(n, r);
+  } else {
+    if (n > 0) generator.generate(reinterpret_cast<typename G::Word*>(r), n);
+    return RngOk;
+  }
+}
+
+template <class G>
+std::int32_t init_stream(std::int32_t method, StreamState* stream, std::int32_t n, const std::uint32_t* params) {
+  G& generator = static_cast<G&>(*stream);
+  const auto* words = reinterpret_cast<const LooseWord*>(params);
+  switch (method) {
+    case BrngSeed:
+      return generator.seed({params, std::size_t(std::max(n, 0))});
+    case BrngLeapfrog:
+      if constexpr (requires { generator.leapfrog(*params, n); }) return generator.leapfrog(*params, n);
+      return RngErrorLeapfrog;
+    case BrngSkipAhead:
+      if constexpr (requires { generator.skip(std::uint64_t(*words)); }) return generator.skip(std::uint64_t(*words));
+      if constexpr (requires { generator.skip(std::uint64_t(*words), n); }) return generator.skip(*words, n);
+      return RngErrorSkipAhead;
+    case BrngLongSkipAhead:
+      if constexpr (requires { generator.skip(LongCount{words, n}); }) return generator.skip(LongCount{words, n});
+      return RngErrorLongSkipAhead;
+    default:
+      return RngErrorAction;
+  }
+}
+
+#define QOR_GENERATOR(name, id, state, seeds, zero, word, bits, members) \
+  inline constexpr std::size_t name##_state_size = state;                \
+  bool name##_is_sound(StreamState& stream);
+#include <qor/random_generators.def>
+
+}  // namespace qor::vs
+
+#define QOR_DEFINE_GENERATOR(name, G)                                                                                  \
+  static_assert(sizeof(G) == qor::vs::name##_state_size && std::is_trivially_copyable_v<G>);                           \
+  bool qor::vs::name##_is_sound(StreamState& stream) { return static_cast<G&>(stream).is_sound(); }                    \
+  extern "C" {                                                                                                         \
+  EXPORT int32_t __kadBRng##name##InitStream(int32_t method, StreamState* stream, int32_t n, const uint32_t* params) { \
+    return qor::vs::init_stream<G>(method, stream, n, params);                                                         \
+  }                                                                                                                    \
+  EXPORT int32_t __kadsBRng##name(StreamState* stream, int32_t n, float* r, float a, float b) {                        \
+    return qor::vs::fill<G>(stream, n, r, a, b);                                                                       \
+  }                                                                                                                    \
+  EXPORT int32_t __kaddBRng##name(StreamState* stream, int32_t n, double* r, double a, double b) {                     \
+    return qor::vs::fill<G>(stream, n, r, a, b);                                                                       \
+  }                                                                                                                    \
+  EXPORT int32_t __kadiBRng##name(StreamState* stream, int32_t n, uint32_t* r) {                                       \
+    return qor::vs::fill<G>(stream, n, r);                                                                             \
+  }                                                                                                                    \
+  }

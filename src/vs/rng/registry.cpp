@@ -1,0 +1,108 @@
+// The registry of basic generators.
+#include "vs/rng/registry.hpp"
+
+#include <algorithm>
+#include <atomic>
+#include <iterator>
+
+#include "vs/rng/generator.hpp"
+
+namespace {
+
+// An identifier is (index + 1) << member_bits, and the member.
+constexpr int member_bits = 20;
+// The old numbers 4 to 276 are members of WH.
+constexpr std::int32_t old_wh = 4, old_wh_members = 273, old_count = 279;
+
+constexpr std::int32_t members_at_first[] = {
+#define QOR_GENERATOR(name, id, state, seeds, zero, word, bits, members) members,
+#include <qor/random_generators.def>
+};
+constexpr std::int32_t built_in = std::size(members_at_first);
+
+std::int32_t members(std::int32_t index) { return index < built_in ? members_at_first[index] : 1; }
+
+std::atomic<std::int32_t> registered = built_in;
+
+}  // namespace
+
+extern "C" {
+
+EXPORT BrngProperties __RegBrngsNew[512] = {
+#define QOR_GENERATOR(name, id, state, seeds, zero, word, bits, members) \
+  {state, seeds, zero, word, bits, __kadBRng##name##InitStream, __kadsBRng##name, __kaddBRng##name, __kadiBRng##name},
+#include <qor/random_generators.def>
+};
+
+EXPORT BrngProperties __RegBrngs[512];
+
+EXPORT const BrngProperties* __kadGetBrngBaseOffset(uint32_t id, int32_t* index, int32_t* sub) {
+  const auto number = std::int32_t(id);
+  if (number >= 1 << member_bits) {
+    *index = (number >> member_bits) - 1;
+    *sub = number & ((1 << member_bits) - 1);
+    return __RegBrngsNew;
+  }
+  const bool wh = number >= old_wh && number < old_wh + old_wh_members;
+  *index = wh ? old_wh : number;
+  *sub = wh ? number - old_wh : 0;
+  return __RegBrngs;
+}
+
+EXPORT int32_t __kadIsBrngValid(const BrngProperties* table, int32_t index, int32_t sub) {
+  if (index < 0) return RngErrorGenerator;
+  if (table == __RegBrngs) return index < old_count ? RngOk : RngErrorGenerator;
+  if (index >= registered.load(std::memory_order_acquire)) return RngErrorGenerator;
+  return sub >= 0 && sub < members(index) ? RngOk : RngErrorGenerator;
+}
+
+EXPORT int32_t __kadGetBrngProperties(uint32_t id, BrngProperties* properties) {
+  const qor::vs::GeneratorPlace place(id);
+  if (!place) return RngErrorGenerator;
+  *properties = *place;
+  return RngOk;
+}
+
+EXPORT int32_t __kadGetNumRegBrngs() { return registered; }
+
+EXPORT int32_t __kadGetStreamStateBrng(const StreamState* stream) { return std::int32_t(stream->BrngId); }
+
+EXPORT int32_t __kadRegisterBrng(const BrngProperties* p) {
+  if (p->StateSize < std::int32_t(sizeof(StreamState))) return RngErrorStateSize;
+  if (p->WordSize != 4 && p->WordSize != 8 && p->WordSize != 16) return RngErrorWordSize;
+  if (p->SeedCount < 1) return RngErrorSeedCount;
+  if (p->BitCount < 1) return RngErrorBitCount;
+  if (!p->InitStream || !p->sBRng || !p->dBRng || !p->iBRng) return RngErrorNull;
+  const std::int32_t index = registered;
+  if (index == std::int32_t(std::size(__RegBrngsNew))) return RngErrorRegistryFull;
+  __RegBrngsNew[index] = *p;
+  registered.store(index + 1, std::memory_order_release);  // whoever sees the count sees the entry
+  return (index + 1) << member_bits;
+}
+
+}  // extern "C"
+
+namespace {
+
+// The old numbers stand for generators that also have new ones.
+[[maybe_unused]] const bool old_table_filled = [] {
+  const auto row = [](std::uint32_t id) { return *qor::vs::GeneratorPlace(id); };
+  __RegBrngs[0] = row(BrngMCG31M1);
+  __RegBrngs[1] = row(BrngR250);
+  __RegBrngs[2] = row(BrngMRG32K3A);
+  __RegBrngs[3] = row(BrngMCG59);
+  std::fill_n(__RegBrngs + old_wh, old_wh_members, row(BrngWH));
+  __RegBrngs[277] = row(BrngSobol);
+  __RegBrngs[278] = row(BrngNiederr);
+  return true;
+}();
+
+}  // namespace
+
+bool qor::vs::is_sound(StreamState& stream) {
+  const GeneratorPlace place(stream.BrngId);
+#define QOR_GENERATOR(name, id, state, seeds, zero, word, bits, members) \
+  if (place->InitStream == __kadBRng##name##InitStream) return name##_is_sound(stream);
+#include <qor/random_generators.def>
+  return true;
+}
