@@ -163,6 +163,15 @@ struct Vec {
   }
 };
 
+// Products of the lower halves of the lanes.
+template <int N>
+QOR_INLINE Vec<std::uint64_t, N> multiply_halves(Vec<std::uint64_t, N> a,
+                                                 std::type_identity_t<Vec<std::uint64_t, N>> b) {
+  return Vec<std::uint64_t, N>::map(
+      [](auto x, auto y) { return typename Vec<std::uint64_t>::Register(_mm_mul_epu32(__m128i(x), __m128i(y))); }, a,
+      b);
+}
+
 // Complex lanes: real and imaginary parts in vectors of their own.
 template <class T, int N>
 struct Vec<std::complex<T>, N> {

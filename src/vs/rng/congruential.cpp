@@ -1,7 +1,5 @@
 // MCG31M1, MCG59 and the Wichmann-Hill generators: x is multiplied by g at every step, in one modulus or in four. A
 // number is made from x as it stands, then x goes on.
-#include <cmath>
-
 #include "vs/rng/generator.hpp"
 #include "vs/rng/modular.hpp"
 #include "vs/rng/registry.hpp"
@@ -12,23 +10,21 @@ using namespace qor::vs;
 
 // x takes the place of number k, and from then on every n-th number comes.
 template <class Ring, class T>
-void take_turns(const Ring& ring, T& x, T& g, std::uint32_t k, std::int32_t n) {
+void take_turns(Ring ring, T& x, T& g, std::uint32_t k, std::int32_t n) {
   x = ring.times(x, power(ring, g, k));
   g = power(ring, g, std::uint64_t(std::int64_t(n)));
 }
 
-// Writes x, gx, ggx, ... and leaves x behind them. Numbers far apart don't wait for each other: each is made from the
-// one `stride` places before it.
+// Writes x, gx, ggx, ... and leaves x behind them. The numbers double in count until there are `stride` of them; then
+// each is made from the one so many places before it, so neighbours don't wait for each other.
 template <class Ring, class T, class Word>
-void sequence(const Ring& ring, T& x, T g, Word* out, std::int32_t n) {
+void sequence(Ring ring, T& x, T g, Word* out, std::int32_t n) {
   constexpr std::int32_t stride = 32;
-  const std::int32_t first = std::min(n, stride);
-  for (std::int32_t i = 0; i < first; ++i) {
-    out[i] = x;
-    x = ring.times(x, g);
+  T leap = g;  // to the power `known`
+  out[0] = x;
+  for (std::int32_t known = 1; known < std::min(n, stride); known *= 2, leap = ring.times(leap, leap)) {
+    for (std::int32_t i = known; i < std::min(2 * known, n); ++i) out[i] = ring.times(out[i - known], leap);
   }
-  if (n <= stride) return;
-  const T leap = power(ring, g, stride);
   for (std::int32_t i = stride; i < n; ++i) out[i] = ring.times(out[i - stride], leap);
   x = ring.times(out[n - 1], g);
 }
@@ -126,7 +122,7 @@ struct WhState : StreamState {
   // the prime m, and so its rounded quotient by m has the right integral part.
   struct ExactModulo {
     double m, reciprocal;
-    double times(double a, double b) const { return a * b - std::trunc(a * b * reciprocal) * m; }
+    double times(double a, double b) const { return a * b - std::int32_t(a * b * reciprocal) * m; }
   };
 
   // Calls use(part, count) with the next numbers of the four generators, part[j][i], a block at a time.
@@ -164,7 +160,7 @@ struct WhState : StreamState {
         const double t0 = part[0][i] * reciprocal[0], t1 = part[1][i] * reciprocal[1];
         const double t2 = part[2][i] * reciprocal[2], t3 = part[3][i] * reciprocal[3];
         const double sum = n < 8 ? t0 + t1 + t2 + t3 : (t0 + t1) + (t2 + t3);
-        r[done + i] = T((sum - std::trunc(sum)) * width + start);
+        r[done + i] = T((sum - std::int32_t(sum)) * width + start);
       }
     });
     return RngOk;

@@ -2,6 +2,7 @@
 // sequence can be had at once.
 #include <immintrin.h>
 
+#include "vm/frame/lanes.hpp"
 #include "vs/rng/generator.hpp"
 
 namespace {
@@ -138,18 +139,47 @@ struct Philox4x32x10 {
   static constexpr bool stays_ahead = false;
   static bool available() { return true; }
 
+  // Four blocks side by side, a 64-bit lane for each: of its words only the lower halves count.
+  using Lanes = qor::vm::Vec<std::uint64_t, 2>;
+  static constexpr int group = Lanes::lanes, rounds = 10;
+  struct RoundKeys {
+    Lanes k0[rounds], k1[rounds];
+  };
+
   static void encrypt(const std::uint32_t* key, Counter counter, std::uint32_t* out, std::int32_t blocks) {
-    for (; blocks > 0; --blocks, ++counter, out += 4) {
-      std::uint32_t x[4], k0 = key[0], k1 = key[1];
-      std::memcpy(x, &counter, sizeof x);
-      for (int round = 0; round < 10; ++round, k0 += 0x9E3779B9, k1 += 0xBB67AE85) {
-        const std::uint64_t p0 = std::uint64_t(x[0]) * 0xD2511F53, p1 = std::uint64_t(x[2]) * 0xCD9E8D57;
-        x[0] = std::uint32_t(p1 >> 32) ^ x[1] ^ k0;
-        x[1] = std::uint32_t(p1);
-        x[2] = std::uint32_t(p0 >> 32) ^ x[3] ^ k1;
-        x[3] = std::uint32_t(p0);
-      }
-      std::memcpy(out, x, sizeof x);
+    RoundKeys keys;
+    for (std::uint32_t i = 0; i < rounds; ++i) {
+      keys.k0[i] = key[0] + i * 0x9E3779B9;
+      keys.k1[i] = key[1] + i * 0xBB67AE85;
+    }
+    for (; blocks >= group; blocks -= group, counter += group, out += 4 * group) encrypt_group(keys, counter, out);
+    if (blocks > 0) {
+      std::uint32_t last[4 * group];
+      encrypt_group(keys, counter, last);
+      std::copy_n(last, 4 * blocks, out);
+    }
+  }
+
+  QOR_INLINE static void encrypt_group(const RoundKeys& keys, Counter counter, std::uint32_t* out) {
+    using qor::vm::multiply_halves;
+    const auto lanes = [](auto of_block) {
+      return Lanes(Lanes::Register{of_block(0), of_block(1)}, Lanes::Register{of_block(2), of_block(3)});
+    };
+    Lanes x0 = lanes([=](int i) { return std::uint64_t(counter + Counter(i)); });
+    Lanes x2 = lanes([=](int i) { return std::uint64_t((counter + Counter(i)) >> 64); });
+    Lanes x1 = x0 >> 32, x3 = x2 >> 32;
+    for (int round = 0; round < rounds; ++round) {
+      const Lanes p0 = multiply_halves(x0, 0xD2511F53), p1 = multiply_halves(x2, 0xCD9E8D57);
+      x0 = (p1 >> 32) ^ x1 ^ keys.k0[round];
+      x1 = p1;
+      x2 = (p0 >> 32) ^ x3 ^ keys.k1[round];
+      x3 = p0;
+    }
+    const Lanes low = (x0 & Lanes(0xFFFFFFFF)) | x1 << 32, high = (x2 & Lanes(0xFFFFFFFF)) | x3 << 32;
+    for (int i = 0; i < 2; ++i) {
+      auto* to = reinterpret_cast<__m128i*>(out) + 2 * i;
+      _mm_storeu_si128(to, _mm_unpacklo_epi64(__m128i(low.v[i]), __m128i(high.v[i])));
+      _mm_storeu_si128(to + 1, _mm_unpackhi_epi64(__m128i(low.v[i]), __m128i(high.v[i])));
     }
   }
 };

@@ -31,7 +31,7 @@ struct Binary59 {
 
 // a to the power e, by squaring.
 template <class Ring, class T>
-constexpr T power(const Ring& ring, T a, std::uint64_t e) {
+constexpr T power(Ring ring, T a, std::uint64_t e) {
   T result = 1;
   for (; e; e >>= 1, a = ring.times(a, a)) {
     if (e & 1) result = ring.times(result, a);

@@ -9,6 +9,7 @@ namespace {
 using namespace qor::vs;
 using namespace qor::vs::mrg32k3a;
 using qor::vm::as;
+using qor::vm::multiply_halves;
 using qor::vm::Vec;
 using Lanes = Vec<std::uint64_t, 2>;
 constexpr int lanes = Lanes::lanes;
@@ -32,15 +33,12 @@ static_assert(MRG32K3A_PowTable_M1[4][0] == x16 && MRG32K3A_PowTable_M1[4][1] ==
 static_assert(MRG32K3A_PowTable_M2[4][0] == y16 && MRG32K3A_PowTable_M2[4][1] == m2 - y15 &&
               MRG32K3A_PowTable_M2[4][2] == m2 - y14);
 
-QOR_INLINE Lanes product(Lanes a, std::uint32_t b) {
-  return Lanes::map([](auto x, auto y) { return Lanes::Register(_mm_mul_epu32(__m128i(x), __m128i(y))); }, a, Lanes(b));
-}
 QOR_INLINE Lanes plus_if_negative(Lanes a, std::uint32_t m) {
   return a + (as<std::uint64_t>(as<std::int64_t>(a) < 0) & Lanes(m));
 }
 // t modulo m, where 2^32 is as good as 2^32 - m.
 QOR_INLINE Lanes reduced(Lanes t, std::uint32_t m) {
-  for (int i = 0; i < 2; ++i) t = product(t >> 32, -m) + (t & Lanes(0xFFFFFFFF));
+  for (int i = 0; i < 2; ++i) t = multiply_halves(t >> 32, -m) + (t & Lanes(0xFFFFFFFF));
   return plus_if_negative(t - Lanes(m), m);
 }
 
@@ -58,10 +56,12 @@ struct Terms {
     const auto keep = [i](std::uint64_t* term, Lanes a) { std::memcpy(term + i, a.v, sizeof a.v); };
     // Multiples of the moduli keep the sums positive.
     constexpr std::uint64_t lift_x = std::uint64_t(x15) * m1, lift_y = (std::uint64_t(y15) + y14) * m2;
-    const Lanes new_x =
-        reduced(product(old(x, 16), x16) + product(old(x, 14), x14) + (Lanes(lift_x) - product(old(x, 15), x15)), m1);
-    const Lanes new_y =
-        reduced(product(old(y, 16), y16) + (Lanes(lift_y) - product(old(y, 15), y15) - product(old(y, 14), y14)), m2);
+    const Lanes new_x = reduced(multiply_halves(old(x, 16), x16) + multiply_halves(old(x, 14), x14) +
+                                    (Lanes(lift_x) - multiply_halves(old(x, 15), x15)),
+                                m1);
+    const Lanes new_y = reduced(multiply_halves(old(y, 16), y16) + (Lanes(lift_y) - multiply_halves(old(y, 15), y15) -
+                                                                    multiply_halves(old(y, 14), y14)),
+                                m2);
     keep(x, new_x);
     keep(y, new_y);
     const Lanes z = plus_if_negative(new_x - new_y, m1);

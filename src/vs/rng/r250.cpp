@@ -36,7 +36,10 @@ struct R250State : StreamState {
     while (n > 0) {
       // As far as neither place passes the ring's end.
       const auto count = std::int32_t(std::min<std::uint32_t>(std::uint32_t(n), size - std::max(i, j)));
-      for (std::int32_t k = 0; k < count; ++k) out[k] = buffer[i + k] ^= buffer[j + k];
+      std::uint32_t* oldest = buffer + i;
+      const std::uint32_t* other = buffer + j;
+#pragma GCC ivdep
+      for (std::int32_t k = 0; k < count; ++k) out[k] = oldest[k] ^= other[k];
       i = (i + std::uint32_t(count)) % size;
       j = (j + std::uint32_t(count)) % size;
       out += count;
