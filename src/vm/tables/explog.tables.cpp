@@ -47,6 +47,7 @@ int main() {
   // 2^(j/N) as a sum of two numbers, and alone.
   rows<double, 2>("exp2_pairs_64", 64, [](int j) { return high_low<double>(power(j, 64)); });
   rows<double, 2>("exp2_pairs_128", 128, [](int j) { return high_low<double>(power(j, 128)); });
+  rows<double, 2>("exp2_pairs_256", 256, [](int j) { return high_low<double>(power(j, 256)); });
   rows<float, 2>("exp2f_pairs_64", 64, [](int j) { return high_low<float>(power(j, 64)); });
   rows<float, 2>("exp2f_pairs_128", 128, [](int j) { return high_low<float>(power(j, 128)); });
   table<double>("exp2_128", 128, [](int j) { return power(j, 128); });

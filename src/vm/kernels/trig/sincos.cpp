@@ -1,4 +1,4 @@
-// SinCos: both of one argument.
+// SinCos: both of one argument; CIS: both as a complex number.
 #include "vm/kernels/trig/half_turns.hpp"
 
 namespace qor::vm {
@@ -92,6 +92,19 @@ struct DoubleHigh : Both<double> {
   }
 };
 
+// cos x + i sin x, as the best level computes them; it reports nothing.
+template <class Level>
+struct Cis : Level {
+  using Out = std::complex<typename Level::In>;
+  QOR_INLINE static auto vector(auto x, auto& r) { return Level::vector(x, r.im, r.re); }
+  static auto wide(auto flagged, auto x, auto& r) { return Level::wide(flagged, x, r.im, r.re); }
+  static void lane(typename Level::In x, Out& r) {
+    typename Level::In sine, cosine;
+    Level::lane(x, sine, cosine);
+    r = {cosine, sine};
+  }
+};
+
 }  // namespace
 }  // namespace qor::vm
 
@@ -102,3 +115,5 @@ QOR_TWO_RESULTS(sSinCos, ep, HalfTurns<SingleEnhanced>)
 QOR_TWO_RESULTS(dSinCos, la, HalfTurns<DoubleLow>)
 QOR_TWO_RESULTS(dSinCos, ha, DoubleHigh)
 QOR_TWO_RESULTS(dSinCos, ep, HalfTurns<DoubleEnhanced>)
+QOR_UNARY(cCIS, la_ha_ep, Cis<SingleHigh>)
+QOR_UNARY(zCIS, la_ha_ep, Cis<DoubleHigh>)

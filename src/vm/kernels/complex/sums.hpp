@@ -1,0 +1,115 @@
+// Arithmetic with numbers kept as a sum of two doubles, to some 100 bits: what a complex double needs so that each part
+// of a result is rounded once. The same formulas serve complex floats with plain doubles in place of the sums.
+#pragma once
+#include "vm/kernels/shared/double_double.hpp"
+
+namespace qor::vm {
+
+// What a formula computes with: a vector of doubles, or a Pair of them.
+template <class R>
+struct PartsOf {
+  using type = R;
+};
+template <class V>
+struct PartsOf<Pair<V>> {
+  using type = V;
+};
+template <class R>
+using VectorOf = typename PartsOf<R>::type;
+template <class R>
+constexpr bool is_pair = !std::is_same_v<R, VectorOf<R>>;
+
+// a b - product, where product is a b rounded. The halves have 27 bits, so that their products are exact.
+template <class V>
+QOR_INLINE V product_error(V a, V b, V product) {
+  const auto high_half = [](V x) {
+    return as<double>((as<std::int64_t>(x) + (std::int64_t(1) << 26)) & -(std::int64_t(1) << 27));
+  };
+  const V a_high = high_half(a), a_low = a - a_high, b_high = high_half(b), b_low = b - b_high;
+  return ((a_high * b_high - product) + a_high * b_low + a_low * b_high) + a_low * b_low;
+}
+
+template <class V>
+QOR_INLINE Pair<V> operator-(Pair<V> a) {
+  return {-a.high, -a.low};
+}
+template <class V>
+QOR_INLINE Pair<V> operator+(Pair<V> a, Pair<V> b) {
+  const Pair<V> sum = exact_sum(a.high, b.high);
+  return ordered_sum(sum.high, sum.low + (a.low + b.low));
+}
+template <class V>
+QOR_INLINE Pair<V> operator-(Pair<V> a, Pair<V> b) {
+  return a + -b;
+}
+template <class V>
+QOR_INLINE Pair<V> operator*(Pair<V> a, Pair<V> b) {
+  const V product = a.high * b.high;
+  return {product, product_error(a.high, b.high, product) + (a.high * b.low + a.low * b.high)};
+}
+template <class V>
+QOR_INLINE Pair<V> operator*(Pair<V> a, double power_of_two) {
+  return {a.high * power_of_two, a.low * power_of_two};
+}
+// A quotient of zero keeps its sign.
+template <class V>
+QOR_INLINE Pair<V> operator/(Pair<V> a, Pair<V> b) {
+  const V quotient = a.high / b.high, product = quotient * b.high, sign = sign_of(quotient);
+  const V rest = ((a.high - product) - product_error(quotient, b.high, product)) + (a.low - quotient * b.low);
+  const Pair<V> size = ordered_sum(abs(quotient), (rest / b.high) ^ sign);
+  return {size.high ^ sign, size.low ^ sign};
+}
+template <class V>
+QOR_INLINE Pair<V> sqrt(Pair<V> a) {
+  const V root = sqrt(a.high), square = root * root;
+  const V rest = ((a.high - square) - product_error(root, root, square)) + a.low;
+  return ordered_sum(root, rest * (0.5 / (root + 0x1p-500)));  // a root of zero has no rest
+}
+// Changes the sign of x where that of `sign` is set.
+template <class V>
+QOR_INLINE V change_sign(V x, V sign) {
+  return x ^ sign_of(sign);
+}
+template <class V>
+QOR_INLINE Pair<V> change_sign(Pair<V> x, V sign) {
+  return {change_sign(x.high, sign), change_sign(x.low, sign)};
+}
+template <class M, class V>
+QOR_INLINE Pair<V> select(M mask, Pair<V> a, Pair<V> b) {
+  return {select(mask, a.high, b.high), select(mask, a.low, b.low)};
+}
+
+template <class V>
+QOR_INLINE V leading(V a) {
+  return a;
+}
+template <class V>
+QOR_INLINE V leading(Pair<V> a) {
+  return a.high;
+}
+// The sum rounded to a double; a zero keeps its sign.
+template <class V>
+QOR_INLINE V rounded(V a) {
+  return a;
+}
+template <class V>
+QOR_INLINE V rounded(Pair<V> a) {
+  return select(a.high == 0.0, a.high, a.high + a.low);
+}
+// a + b as an R.
+template <class R>
+QOR_INLINE R number(VectorOf<R> a, VectorOf<R> b) {
+  if constexpr (is_pair<R>)
+    return exact_sum(a, b);
+  else
+    return a + b;
+}
+template <class R>
+QOR_INLINE R number(VectorOf<R> a) {
+  if constexpr (is_pair<R>)
+    return {a, 0};
+  else
+    return a;
+}
+
+}  // namespace qor::vm
