@@ -31,8 +31,9 @@ void plain_rows(const char* name, const Fit& fit) {
   });
 }
 
-// The first two in a high and a low part each. Few digits in the high ones make their products exact; those of the rows
-// in `farther` are not the nearest to the coefficient but its other neighbours.
+// The first two in a high and a low part each; the high one has few digits, so that its products are exact. In the rows
+// of `farther`, where results are known to the last digit, it is not the coefficient's nearest such number but the
+// other one beside it.
 using Rows = std::initializer_list<int>;
 template <class T, int width>
 void exact_rows(const char* name, const Fit& fit, const Real& factor, Rows farther_constant, Rows farther_linear) {
@@ -58,8 +59,8 @@ int main() {
   plain_rows<float, 4>("erf_invf_8", fit(8, 3, 24));
   plain_rows<float, 2>("erf_invf_16", fit(16, 1, 24));
   Fit cubics = fit(16, 3, 53);
-  // Results beside 0 are known by a polynomial that isn't quite the best.
-  cubics[1] = {0.8862835760655767, -0.0036261868484023694, 0.058057954459971, -0.000997714689178581};
+  // Results next to 0 are known from a polynomial that isn't quite the best.
+  cubics[1] = {0.8862835760655767, -0.007252373696804739 / 2, 0.232231817839884 / 4, -0.007981717513428648 / 8};
   plain_rows<double, 4>("erf_inv_16", cubics);
 
   const Fit in_eighths = fit(8, 5, 24), in_quarters = fit(4, 14, 53);
@@ -69,7 +70,7 @@ int main() {
   exact_rows<double, 18>("erf_inv_exact_4", in_quarters, 1, {3}, {3, 4});
   exact_rows<double, 18>("cdf_norm_inv_exact_4", in_quarters, root2, {}, {208});
 
-  // 1/m and ln m or sqrt(m), in the middle m of each part of a binade, and for the root of the binade before it, last.
+  // 1/m and ln m or sqrt(m), in the middle m of each 16th of [1, 2); for the root, after those of [2, 4).
   const auto middle = [](int j) { return Real(33 + 2 * (j % 16)) / 32; };
   const auto beside_reciprocal = [](const Real& m, const Real& value) {
     return std::array{(1 / m).to<double>(), value.to<double>()};

@@ -110,6 +110,7 @@ struct Erfcx : Function {
 
     const auto negative = x < 0;
     if (any(negative)) {
+      // 2 exp(x^2) - erfcx |x|, with the error of the difference.
       const auto e = exp_of_square(size);
       const V subtracted = select(near, high, r), rest = select(near, low * T(0.5), 0);
       const V twice = e.high + e.high, difference = twice - subtracted, back = twice - difference;

@@ -21,7 +21,7 @@ QOR_INLINE auto table_index(Vec<T, N> shifted) {
 }
 template <int bits, class T, int N>
 QOR_INLINE Vec<T, N> times_power(Vec<T, N> y, Vec<T, N> shifted) {
-  using Bits = IntegerOf<T>;
+  using Bits = std::make_unsigned_t<IntegerOf<T>>;  // lanes out of range may wrap around
   constexpr int fraction = std::numeric_limits<T>::digits - 1;
   return as<T>(as<Bits>(y) + ((as<Bits>(shifted) << (fraction - bits)) & (Bits(-1) << fraction)));
 }
