@@ -299,6 +299,11 @@ template <class T, int N>
 QOR_INLINE Vec<T, N> head(Vec<T, N> a) requires std::is_floating_point_v<T> {
   return a & as<T>(Vec<IntegerOf<T>, N>(sizeof(T) == 4 ? -0x1000 : -0x8000000));
 }
+// a with its last bits cleared.
+template <int bits, class T, int N>
+QOR_INLINE Vec<T, N> without_last(Vec<T, N> a) requires std::is_floating_point_v<T> {
+  return a & as<T>(Vec<IntegerOf<T>, N>(IntegerOf<T>(-1) << bits));
+}
 // The top 32 bits of T's smallest normal number and of its infinity.
 template <class T>
 inline constexpr std::uint32_t normal_top = sizeof(T) == 4 ? 0x00800000 : 0x00100000;
@@ -334,7 +339,7 @@ QOR_INLINE Vec<T, N> sqrt(Vec<T, N> a) {
 
 // The processor's larger and smaller of two: b when they are equal or one is a NaN.
 template <class T, int N>
-QOR_INLINE Vec<T, N> max(Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) {
+QOR_INLINE Vec<T, N> max(Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) requires std::is_floating_point_v<T> {
   return Vec<T, N>::map(
       [](auto x, auto y) {
         if constexpr (sizeof(T) == 4)
@@ -345,7 +350,7 @@ QOR_INLINE Vec<T, N> max(Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) {
       a, b);
 }
 template <class T, int N>
-QOR_INLINE Vec<T, N> min(Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) {
+QOR_INLINE Vec<T, N> min(Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) requires std::is_floating_point_v<T> {
   return Vec<T, N>::map(
       [](auto x, auto y) {
         if constexpr (sizeof(T) == 4)
@@ -354,6 +359,18 @@ QOR_INLINE Vec<T, N> min(Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) {
           return _mm_min_pd(x, y);
       },
       a, b);
+}
+
+// The larger and smaller of two in 32-bit lanes.
+template <int N>
+QOR_INLINE Vec<std::int32_t, N> max(Vec<std::int32_t, N> a, std::type_identity_t<Vec<std::int32_t, N>> b) {
+  using V = Vec<std::int32_t, N>;
+  return V::map([](auto x, auto y) { return typename V::Register(_mm_max_epi32(__m128i(x), __m128i(y))); }, a, b);
+}
+template <int N>
+QOR_INLINE Vec<std::int32_t, N> min(Vec<std::int32_t, N> a, std::type_identity_t<Vec<std::int32_t, N>> b) {
+  using V = Vec<std::int32_t, N>;
+  return V::map([](auto x, auto y) { return typename V::Register(_mm_min_epi32(__m128i(x), __m128i(y))); }, a, b);
 }
 
 // Rounds to an integral value; the control is that of the processor's rounding instruction (_MM_FROUND_...).
