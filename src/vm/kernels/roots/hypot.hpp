@@ -139,7 +139,7 @@ struct HighStrided : Lane<T, false> {
     const V x = max(abs(a), abs(b)), y = min(abs(b), abs(a));
     // The small one's square is rounded anyway when it lies far below.
     constexpr std::int32_t far = sizeof(T) == 4 ? 0x02000000 : 0x00600000;
-    const auto is_far = as<IntegerOf<T>>(as<std::int32_t>(x) - as<std::int32_t>(y) > far);
+    const auto is_far = as<IntegerOf<T>>(as<std::int32_t>(as<std::uint32_t>(x) - as<std::uint32_t>(y)) > far);
     const V x_high = leading(x), x_low = x - x_high;
     const V y_high = select(is_far, V(0), leading(y)), y_low = y - y_high;
     const V head = y_high * y_high + x_high * x_high;
