@@ -158,6 +158,38 @@ int32_t __kadCPUisAES(void);
 int32_t __kadCPUisRDRAND(void);
 int32_t __kadCPUisVAES(void);
 
+/* Functions that distributions and summary statistics share ----------------------------------------------------------
+ */
+
+double __kaddFloor(double x);
+double __kaddSqrt(double x);
+/* The natural logarithm; of 0 that of the smallest subnormal number. */
+double __kaddLn(double x);
+float __kadsLn(float x);
+/* ln |gamma(x)| */
+double __kaddLGamma(double x);
+/* The chi-square distribution with k degrees of freedom: probability of at most x, density, and x for a probability. */
+double __kaddChi2CDF(double k, double x);
+double __kaddChi2PDF(double k, double x);
+double __kaddChi2ICDF(double k, double p);
+
+/* Sorts n numbers that lie side by side or stride apart. */
+int32_t __kaddQSort(int64_t n, double* a);
+int32_t __kadsQSort(int64_t n, float* a);
+int32_t __kaddQSortStep(int64_t n, double* a, int64_t stride);
+int32_t __kadsQSortStep(int64_t n, float* a, int64_t stride);
+/* Returns the number that sorting would bring to a[k], and leaves a in another order. */
+double __kaddQSortSelect(int64_t n, double* a, int64_t k);
+float __kadsQSortSelect(int64_t n, float* a, int64_t k);
+
+/* For a symmetric p x p matrix; both return a status of summary statistics. The first tells whether the matrix is
+   positive definite, and raises the diagonal of one that is nearly so; above the diagonal it leaves other numbers. The
+   second replaces the lower triangle by that of the inverse. */
+int32_t __kaddTestCovRank(int64_t p, double* a);
+int32_t __kadsTestCovRank(int64_t p, float* a);
+int32_t __kaddInvCov(int64_t p, double* a);
+int32_t __kadsInvCov(int64_t p, float* a);
+
 /* For authors of generators and distributions ---------------------------------------------------------------------- */
 
 /* A record of StateSize bytes with its head filled, the rest zero. */

@@ -92,6 +92,7 @@ enum SSStatus {
   SSErrorTask = -4031,        /* no task */
   SSErrorMemory = -4000,
   SSErrorNoGroups = -4030, /* no group indices, or no group selection */
+  SSErrorNotDefinite = -4033, /* a covariance matrix is not positive definite */
   SSErrorNoStreamParamCount = -4064,
   SSErrorStreamEpsilon = -4067,
   SSErrorAllEigenvalues = -4072, /* all eigenvalues are too small */
@@ -100,6 +101,9 @@ enum SSStatus {
   SSErrorNotPositive = -5010,    /* the conditioning variables' covariance is not positive definite */
   SSErrorNoInverse = -5011,
   SSErrorEigenvalues = -5030,
+  SSErrorRankEigenvalues = -5040, /* of the test of a covariance matrix */
+  SSErrorCovFactor = -5041,       /* a covariance matrix has no Cholesky factor */
+  SSErrorCovInverse = -5042,
   SSWarningNothingToRepair = 4029,
   SSErrorParameter = -3, /* no such parameter, or it is of the other kind */
   SSOk = 0

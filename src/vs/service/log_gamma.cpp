@@ -1,0 +1,9 @@
+// The logarithm of the gamma function: that of the C library in 80 bits, rounded once.
+#include <qor/random.h>
+
+#include <cmath>
+
+extern "C" [[gnu::visibility("default")]] double __kaddLGamma(double x) {
+  int sign;
+  return double(lgammal_r(x, &sign));
+}
