@@ -15,6 +15,7 @@
 #define QOR_RANDOM_H
 #include <stdint.h>
 
+#pragma GCC visibility push(default)
 #ifdef __cplusplus
 extern "C" {
 #endif
@@ -268,4 +269,5 @@ void __kadiVect3PowArrayMod_M2(uint32_t x[3], int32_t n, const uint32_t* e, cons
 #ifdef __cplusplus
 }
 #endif
+#pragma GCC visibility pop
 #endif

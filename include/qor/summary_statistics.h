@@ -173,6 +173,8 @@ int32_t _kadsSSSort(SSTask* task, uint64_t estimates, uint64_t method, const Thr
    number of observations, in rank. Methods SSMethodStreamAdd and SSMethodStreamAnswer. */
 int32_t _kaddSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
 int32_t _kadsSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+/* Forgets the summary. */
+void __kadSQuantilesFreeBuffers(SSTask* task);
 
 /* SSEstMinimum and SSEstMaximum. They go on from what the results hold, so preset these to infinity and minus infinity
    before the first batch. Method SSMethodFast. */

@@ -98,18 +98,14 @@ QOR_DEFINE_GENERATOR(iAbstract, AbstractState<std::uint32_t>)
 QOR_DEFINE_GENERATOR(dAbstract, AbstractState<double>)
 QOR_DEFINE_GENERATOR(sAbstract, AbstractState<float>)
 
-extern "C" {
-
-EXPORT int32_t __kadiNewAbstractStream(StreamState** stream, int32_t n, uint32_t* ibuf, iAbstractRefillFn callback) {
+int32_t __kadiNewAbstractStream(StreamState** stream, int32_t n, uint32_t* ibuf, iAbstractRefillFn callback) {
   return new_stream(stream, BrngiAbstract, n, ibuf, callback);
 }
-EXPORT int32_t __kaddNewAbstractStream(StreamState** stream, int32_t n, double* dbuf, double a, double b,
-                                       dAbstractRefillFn callback) {
+int32_t __kaddNewAbstractStream(StreamState** stream, int32_t n, double* dbuf, double a, double b,
+                                dAbstractRefillFn callback) {
   return a >= b ? RngErrorArgument : new_stream(stream, BrngdAbstract, n, dbuf, callback, &a, &b);
 }
-EXPORT int32_t __kadsNewAbstractStream(StreamState** stream, int32_t n, float* sbuf, float a, float b,
-                                       sAbstractRefillFn callback) {
+int32_t __kadsNewAbstractStream(StreamState** stream, int32_t n, float* sbuf, float a, float b,
+                                sAbstractRefillFn callback) {
   return a >= b ? RngErrorArgument : new_stream(stream, BrngsAbstract, n, sbuf, callback, &a, &b);
 }
-
-}  // extern "C"

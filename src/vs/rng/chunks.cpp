@@ -111,24 +111,22 @@ std::int32_t qor::vs::add_loaded_chunk(StreamState& stream, std::uint32_t id, co
   return status;
 }
 
-extern "C" {
-
-EXPORT int32_t __kadAddChunk(StreamState* stream, uint32_t id, const uint64_t* key, void* data, uint32_t size) {
+int32_t __kadAddChunk(StreamState* stream, uint32_t id, const uint64_t* key, void* data, uint32_t size) {
   return add_chunk(*stream, id, key, data, size, [](const GlobRODataTableEntry&) { return true; });
 }
 
-EXPORT void* __kadSearchChunk(const StreamState* stream, uint32_t id) {
+void* __kadSearchChunk(const StreamState* stream, uint32_t id) {
   const StreamChunk* chunk = qor::vs::find_chunk(*stream, id);
   return chunk ? chunk->Data : nullptr;
 }
 
-EXPORT int32_t __kadGetNumChunks(const StreamState* stream) {
+int32_t __kadGetNumChunks(const StreamState* stream) {
   int32_t count = 0;
   for (const StreamChunk* chunk = stream->Chunks; chunk; chunk = chunk->Next) ++count;
   return count;
 }
 
-EXPORT void __kadDeleteChunksById(StreamState* stream, uint32_t id) {
+void __kadDeleteChunksById(StreamState* stream, uint32_t id) {
   for (StreamChunk** link = &stream->Chunks; StreamChunk* chunk = *link;) {
     if (chunk->Id == id) {
       *link = chunk->Next;
@@ -139,14 +137,14 @@ EXPORT void __kadDeleteChunksById(StreamState* stream, uint32_t id) {
   }
 }
 
-EXPORT void __kadDeleteChunks(StreamState* stream) {
+void __kadDeleteChunks(StreamState* stream) {
   while (StreamChunk* chunk = stream->Chunks) {
     stream->Chunks = chunk->Next;
     free_chunk(chunk);
   }
 }
 
-EXPORT int32_t __kadCopyChunks(StreamState* dst, const StreamState* src) {
+int32_t __kadCopyChunks(StreamState* dst, const StreamState* src) {
   StreamState copies = {};
   StreamChunk** end = &copies.Chunks;
   for (const StreamChunk* chunk = src->Chunks; chunk; chunk = chunk->Next) {
@@ -162,7 +160,7 @@ EXPORT int32_t __kadCopyChunks(StreamState* dst, const StreamState* src) {
   return RngOk;
 }
 
-EXPORT int32_t __kadFindGlobRODataTableEntry(GlobRODataTableEntry** entry, const uint64_t* key) {
+int32_t __kadFindGlobRODataTableEntry(GlobRODataTableEntry** entry, const uint64_t* key) {
   if (!key || is_zero(key)) return RngErrorSharedKey;
   const std::lock_guard hold(table.lock);
   GlobRODataTableEntry* found = table.find(key);
@@ -171,14 +169,14 @@ EXPORT int32_t __kadFindGlobRODataTableEntry(GlobRODataTableEntry** entry, const
   return RngOk;
 }
 
-EXPORT int32_t __kadCreateGlobRODataTableEntry(GlobRODataTableEntry** entry, const uint64_t* key, void* data) {
+int32_t __kadCreateGlobRODataTableEntry(GlobRODataTableEntry** entry, const uint64_t* key, void* data) {
   const std::lock_guard hold(table.lock);
   if (table.count == table.room) return RngErrorSharedTableFull;
   *entry = &table.append(key, data, 0);
   return RngOk;
 }
 
-EXPORT void __kadRegisterGlobRODataReference(StreamChunk* chunk, const uint64_t* key) {
+void __kadRegisterGlobRODataReference(StreamChunk* chunk, const uint64_t* key) {
   const std::lock_guard hold(table.lock);
   if (GlobRODataTableEntry* entry = table.find(key)) {
     ++entry->RefCount;
@@ -186,7 +184,7 @@ EXPORT void __kadRegisterGlobRODataReference(StreamChunk* chunk, const uint64_t*
   }
 }
 
-EXPORT void __kadUnregisterGlobRODataReference(const uint64_t* key) {
+void __kadUnregisterGlobRODataReference(const uint64_t* key) {
   const std::lock_guard hold(table.lock);
   for (std::uint32_t i = table.count; i-- > 0;) {
     GlobRODataTableEntry& entry = table.entry[i];
@@ -196,7 +194,7 @@ EXPORT void __kadUnregisterGlobRODataReference(const uint64_t* key) {
   }
 }
 
-EXPORT int32_t __kadGenerateNewGlobalRODataTableEntryId(uint64_t* key, uint64_t second) {
+int32_t __kadGenerateNewGlobalRODataTableEntryId(uint64_t* key, uint64_t second) {
   GlobRODataTableEntry* entry;
   key[1] = second;
   do {
@@ -204,5 +202,3 @@ EXPORT int32_t __kadGenerateNewGlobalRODataTableEntryId(uint64_t* key, uint64_t 
   } while (__kadFindGlobRODataTableEntry(&entry, key) == RngOk);
   return RngOk;
 }
-
-}  // extern "C"

@@ -21,8 +21,6 @@
 #include <span>
 #include <type_traits>
 
-#define EXPORT [[gnu::visibility("default")]]
-
 namespace qor::vs {
 
 using Seeds = std::span<const std::uint32_t>;
@@ -144,20 +142,16 @@ std::int32_t init_stream(std::int32_t method, StreamState* stream, std::int32_t 
 
 }  // namespace qor::vs
 
-#define QOR_DEFINE_GENERATOR(name, G)                                                                                  \
-  static_assert(sizeof(G) == qor::vs::name##_state_size && std::is_trivially_copyable_v<G>);                           \
-  bool qor::vs::name##_is_sound(StreamState& stream) { return static_cast<G&>(stream).is_sound(); }                    \
-  extern "C" {                                                                                                         \
-  EXPORT int32_t __kadBRng##name##InitStream(int32_t method, StreamState* stream, int32_t n, const uint32_t* params) { \
-    return qor::vs::init_stream<G>(method, stream, n, params);                                                         \
-  }                                                                                                                    \
-  EXPORT int32_t __kadsBRng##name(StreamState* stream, int32_t n, float* r, float a, float b) {                        \
-    return qor::vs::fill<G>(stream, n, r, a, b);                                                                       \
-  }                                                                                                                    \
-  EXPORT int32_t __kaddBRng##name(StreamState* stream, int32_t n, double* r, double a, double b) {                     \
-    return qor::vs::fill<G>(stream, n, r, a, b);                                                                       \
-  }                                                                                                                    \
-  EXPORT int32_t __kadiBRng##name(StreamState* stream, int32_t n, uint32_t* r) {                                       \
-    return qor::vs::fill<G>(stream, n, r);                                                                             \
-  }                                                                                                                    \
-  }
+#define QOR_DEFINE_GENERATOR(name, G)                                                                           \
+  static_assert(sizeof(G) == qor::vs::name##_state_size && std::is_trivially_copyable_v<G>);                    \
+  bool qor::vs::name##_is_sound(StreamState& stream) { return static_cast<G&>(stream).is_sound(); }             \
+  int32_t __kadBRng##name##InitStream(int32_t method, StreamState* stream, int32_t n, const uint32_t* params) { \
+    return qor::vs::init_stream<G>(method, stream, n, params);                                                  \
+  }                                                                                                             \
+  int32_t __kadsBRng##name(StreamState* stream, int32_t n, float* r, float a, float b) {                        \
+    return qor::vs::fill<G>(stream, n, r, a, b);                                                                \
+  }                                                                                                             \
+  int32_t __kaddBRng##name(StreamState* stream, int32_t n, double* r, double a, double b) {                     \
+    return qor::vs::fill<G>(stream, n, r, a, b);                                                                \
+  }                                                                                                             \
+  int32_t __kadiBRng##name(StreamState* stream, int32_t n, uint32_t* r) { return qor::vs::fill<G>(stream, n, r); }

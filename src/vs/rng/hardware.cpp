@@ -82,10 +82,6 @@ struct TrngState : StreamState {
 
 QOR_DEFINE_GENERATOR(TRNG, TrngState)
 
-extern "C" {
-
-EXPORT int32_t __kadCPUisAES() { return __builtin_cpu_supports("aes") != 0; }
-EXPORT int32_t __kadCPUisRDRAND() { return available(); }
-EXPORT int32_t __kadCPUisVAES() { return qor::core().qor_serv_cpuisjqo(); }
-
-}  // extern "C"
+int32_t __kadCPUisAES() { return __builtin_cpu_supports("aes") != 0; }
+int32_t __kadCPUisRDRAND() { return available(); }
+int32_t __kadCPUisVAES() { return qor::core().qor_serv_cpuisjqo(); }

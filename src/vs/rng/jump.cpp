@@ -107,10 +107,8 @@ std::int32_t skip_ahead(StreamState* stream, JumpAddFn add, JumpCopyFn copy, Jum
 
 }  // namespace
 
-extern "C" {
-
-EXPORT int32_t __kadPolyRem(uint64_t n, int64_t degree, int32_t nterms, const uint32_t* exponents, int32_t nwords,
-                            uint32_t* out) {
+int32_t __kadPolyRem(uint64_t n, int64_t degree, int32_t nterms, const uint32_t* exponents, int32_t nwords,
+                     uint32_t* out) {
   std::fill_n(out, nwords, 0);
   if (n < std::uint64_t(degree)) {
     out[n / 32] = 1u << n % 32;
@@ -153,15 +151,13 @@ EXPORT int32_t __kadPolyRem(uint64_t n, int64_t degree, int32_t nterms, const ui
 }
 
 // Sums begin with a copy, so a state of zeros is never needed.
-EXPORT int32_t __kad_SkipAheadHorner(StreamState* stream, JumpZeroFn, JumpAddFn add, JumpCopyFn copy, JumpStepFn step,
-                                     JumpFinishFn finish, JumpPrepareFn prepare, uint64_t count, int32_t nwords,
-                                     int32_t degree, int32_t recordSize, int32_t nterms, const uint32_t* exponents) {
+int32_t __kad_SkipAheadHorner(StreamState* stream, JumpZeroFn, JumpAddFn add, JumpCopyFn copy, JumpStepFn step,
+                              JumpFinishFn finish, JumpPrepareFn prepare, uint64_t count, int32_t nwords,
+                              int32_t degree, int32_t recordSize, int32_t nterms, const uint32_t* exponents) {
   return skip_ahead<1>(stream, add, copy, step, finish, prepare, count, nwords, degree, recordSize, nterms, exponents);
 }
-EXPORT int32_t __kad_SkipAheadSWin(StreamState* stream, JumpZeroFn, JumpAddFn add, JumpCopyFn copy, JumpStepFn step,
-                                   JumpFinishFn finish, JumpPrepareFn prepare, uint64_t count, int32_t nwords,
-                                   int32_t degree, int32_t recordSize, int32_t nterms, const uint32_t* exponents) {
+int32_t __kad_SkipAheadSWin(StreamState* stream, JumpZeroFn, JumpAddFn add, JumpCopyFn copy, JumpStepFn step,
+                            JumpFinishFn finish, JumpPrepareFn prepare, uint64_t count, int32_t nwords, int32_t degree,
+                            int32_t recordSize, int32_t nterms, const uint32_t* exponents) {
   return skip_ahead<8>(stream, add, copy, step, finish, prepare, count, nwords, degree, recordSize, nterms, exponents);
 }
-
-}  // extern "C"

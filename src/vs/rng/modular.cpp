@@ -44,25 +44,21 @@ void advance_by_table(std::uint32_t* x, std::uint32_t m, std::int32_t n, const s
 
 }  // namespace
 
-extern "C" {
+uint32_t __kadiPowMod(uint32_t a, uint64_t e, uint32_t m) { return power(Modulo{m}, a, e); }
+uint32_t __kadiPowMod2P31M1(uint32_t a, uint64_t e) { return power(Mersenne31(), a, e); }
+uint64_t __kadiPowMod2P59(uint64_t a, uint64_t e) { return power(Binary59(), a, e); }
 
-EXPORT uint32_t __kadiPowMod(uint32_t a, uint64_t e, uint32_t m) { return power(Modulo{m}, a, e); }
-EXPORT uint32_t __kadiPowMod2P31M1(uint32_t a, uint64_t e) { return power(Mersenne31(), a, e); }
-EXPORT uint64_t __kadiPowMod2P59(uint64_t a, uint64_t e) { return power(Binary59(), a, e); }
-
-EXPORT int32_t __kadiVect3PowMod(uint32_t x[3], const uint32_t q[3], uint32_t m, uint64_t e) {
+int32_t __kadiVect3PowMod(uint32_t x[3], const uint32_t q[3], uint32_t m, uint64_t e) {
   advance(x, q, m, 1, &e);
   return RngOk;
 }
-EXPORT int32_t __kadiVect3PowArrayMod(uint32_t x[3], const uint32_t q[3], uint32_t m, int32_t n, const uint64_t* e) {
+int32_t __kadiVect3PowArrayMod(uint32_t x[3], const uint32_t q[3], uint32_t m, int32_t n, const uint64_t* e) {
   advance(x, q, m, n, reinterpret_cast<const LooseWord*>(e));
   return RngOk;
 }
-EXPORT void __kadiVect3PowArrayMod_M1(uint32_t x[3], int32_t n, const uint32_t* e, const uint32_t* table) {
+void __kadiVect3PowArrayMod_M1(uint32_t x[3], int32_t n, const uint32_t* e, const uint32_t* table) {
   advance_by_table(x, mrg32k3a::m1, n, e, table);
 }
-EXPORT void __kadiVect3PowArrayMod_M2(uint32_t x[3], int32_t n, const uint32_t* e, const uint32_t* table) {
+void __kadiVect3PowArrayMod_M2(uint32_t x[3], int32_t n, const uint32_t* e, const uint32_t* table) {
   advance_by_table(x, mrg32k3a::m2, n, e, table);
 }
-
-}  // extern "C"

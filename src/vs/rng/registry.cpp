@@ -26,17 +26,15 @@ std::atomic<std::int32_t> registered = built_in;
 
 }  // namespace
 
-extern "C" {
-
-EXPORT BrngProperties __RegBrngsNew[512] = {
+BrngProperties __RegBrngsNew[512] = {
 #define QOR_GENERATOR(name, id, state, seeds, zero, word, bits, members) \
   {state, seeds, zero, word, bits, __kadBRng##name##InitStream, __kadsBRng##name, __kaddBRng##name, __kadiBRng##name},
 #include <qor/random_generators.def>
 };
 
-EXPORT BrngProperties __RegBrngs[512];
+BrngProperties __RegBrngs[512];
 
-EXPORT const BrngProperties* __kadGetBrngBaseOffset(uint32_t id, int32_t* index, int32_t* sub) {
+const BrngProperties* __kadGetBrngBaseOffset(uint32_t id, int32_t* index, int32_t* sub) {
   const auto number = std::int32_t(id);
   if (number >= 1 << member_bits) {
     *index = (number >> member_bits) - 1;
@@ -49,25 +47,25 @@ EXPORT const BrngProperties* __kadGetBrngBaseOffset(uint32_t id, int32_t* index,
   return __RegBrngs;
 }
 
-EXPORT int32_t __kadIsBrngValid(const BrngProperties* table, int32_t index, int32_t sub) {
+int32_t __kadIsBrngValid(const BrngProperties* table, int32_t index, int32_t sub) {
   if (index < 0) return RngErrorGenerator;
   if (table == __RegBrngs) return index < old_count ? RngOk : RngErrorGenerator;
   if (index >= registered.load(std::memory_order_acquire)) return RngErrorGenerator;
   return sub >= 0 && sub < members(index) ? RngOk : RngErrorGenerator;
 }
 
-EXPORT int32_t __kadGetBrngProperties(uint32_t id, BrngProperties* properties) {
+int32_t __kadGetBrngProperties(uint32_t id, BrngProperties* properties) {
   const qor::vs::GeneratorPlace place(id);
   if (!place) return RngErrorGenerator;
   *properties = *place;
   return RngOk;
 }
 
-EXPORT int32_t __kadGetNumRegBrngs() { return registered; }
+int32_t __kadGetNumRegBrngs() { return registered; }
 
-EXPORT int32_t __kadGetStreamStateBrng(const StreamState* stream) { return std::int32_t(stream->BrngId); }
+int32_t __kadGetStreamStateBrng(const StreamState* stream) { return std::int32_t(stream->BrngId); }
 
-EXPORT int32_t __kadRegisterBrng(const BrngProperties* p) {
+int32_t __kadRegisterBrng(const BrngProperties* p) {
   if (p->StateSize < std::int32_t(sizeof(StreamState))) return RngErrorStateSize;
   if (p->WordSize != 4 && p->WordSize != 8 && p->WordSize != 16) return RngErrorWordSize;
   if (p->SeedCount < 1) return RngErrorSeedCount;
@@ -79,8 +77,6 @@ EXPORT int32_t __kadRegisterBrng(const BrngProperties* p) {
   registered.store(index + 1, std::memory_order_release);  // whoever sees the count sees the entry
   return (index + 1) << member_bits;
 }
-
-}  // extern "C"
 
 namespace {
 

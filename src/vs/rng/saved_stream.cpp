@@ -217,9 +217,7 @@ std::int32_t load(StreamState** stream, Source& source) {
 
 }  // namespace
 
-extern "C" {
-
-EXPORT int32_t __kadGetStreamSize(const StreamState* stream) {
+int32_t __kadGetStreamSize(const StreamState* stream) {
   std::int64_t size = GeneratorPlace(stream->BrngId)->StateSize + sizeof(SavedStreamHeader) - sizeof(StreamState);
   for (const StreamChunk* chunk = stream->Chunks; chunk; chunk = chunk->Next) {
     size += sizeof chunk->Id + sizeof chunk->Key + sizeof chunk->Size + chunk->Size;
@@ -227,27 +225,27 @@ EXPORT int32_t __kadGetStreamSize(const StreamState* stream) {
   return size <= INT32_MAX ? std::int32_t(size) : RngErrorMemory;
 }
 
-EXPORT int32_t __kadSaveStreamM(const StreamState* stream, char* memory) {
+int32_t __kadSaveStreamM(const StreamState* stream, char* memory) {
   if (__kadGetStreamSize(stream) < 0) return RngErrorMemory;
   Image image{memory};
   save(*stream, image);
   return RngOk;
 }
 
-EXPORT int32_t __kadLoadStreamM(StreamState** stream, const char* memory) {
+int32_t __kadLoadStreamM(StreamState** stream, const char* memory) {
   *stream = nullptr;
   ConstImage image{memory};
   return load(stream, image);
 }
 
-EXPORT int32_t __kadSaveStreamF(const StreamState* stream, const char* name, int32_t namelength) {
+int32_t __kadSaveStreamF(const StreamState* stream, const char* name, int32_t namelength) {
   File file(name, namelength, "wb");
   if (file.status != RngOk) return file.status;
   save(*stream, file);
   return file.close() ? file.status : RngErrorFileClose;
 }
 
-EXPORT int32_t __kadLoadStreamF(StreamState** stream, const char* name, int32_t namelength) {
+int32_t __kadLoadStreamF(StreamState** stream, const char* name, int32_t namelength) {
   *stream = nullptr;
   File file(name, namelength, "rb");
   if (file.status != RngOk) return file.status;
@@ -256,5 +254,3 @@ EXPORT int32_t __kadLoadStreamF(StreamState** stream, const char* name, int32_t 
   __kadDeleteStream(stream);
   return RngErrorFileClose;
 }
-
-}  // extern "C"

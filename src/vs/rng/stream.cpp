@@ -15,10 +15,8 @@ std::int32_t ask_generator(StreamState* stream, std::int32_t method, std::int32_
 
 }  // namespace
 
-extern "C" {
-
-EXPORT int32_t __kadAllocateStream(StreamState** stream, const BrngProperties* table, uint32_t id, int32_t index,
-                                   int32_t sub) {
+int32_t __kadAllocateStream(StreamState** stream, const BrngProperties* table, uint32_t id, int32_t index,
+                            int32_t sub) {
   if (__kadIsBrngValid(table, index, sub) != RngOk) return RngErrorGenerator;
   const auto size = std::size_t(table[index].StateSize);
   *stream = static_cast<StreamState*>(qor::allocate(size));
@@ -29,7 +27,7 @@ EXPORT int32_t __kadAllocateStream(StreamState** stream, const BrngProperties* t
   return RngOk;
 }
 
-EXPORT int32_t __kadNewStreamEx(StreamState** stream, uint32_t id, int32_t n, const uint32_t* params) {
+int32_t __kadNewStreamEx(StreamState** stream, uint32_t id, int32_t n, const uint32_t* params) {
   // Abstract streams have makers of their own.
   if (id == BrngiAbstract || id == BrngdAbstract || id == BrngsAbstract) return RngErrorGenerator;
   const GeneratorPlace place(id);
@@ -37,26 +35,26 @@ EXPORT int32_t __kadNewStreamEx(StreamState** stream, uint32_t id, int32_t n, co
   return status == RngOk ? place->InitStream(BrngSeed, *stream, n, params) : status;
 }
 
-EXPORT int32_t __kadLeapfrogStream(StreamState* stream, uint32_t k, int32_t nstreams) {
+int32_t __kadLeapfrogStream(StreamState* stream, uint32_t k, int32_t nstreams) {
   if (nstreams < 1) return RngErrorStreamCount;
   return ask_generator(stream, BrngLeapfrog, nstreams, &k);
 }
 
-EXPORT int32_t __kadSkipAheadStream(StreamState* stream, uint64_t nskip) {
+int32_t __kadSkipAheadStream(StreamState* stream, uint64_t nskip) {
   return ask_generator(stream, BrngSkipAhead, 2, &nskip);
 }
 
-EXPORT int32_t __kadSkipAheadStreamEx(StreamState* stream, int32_t n, const uint64_t* nskip) {
+int32_t __kadSkipAheadStreamEx(StreamState* stream, int32_t n, const uint64_t* nskip) {
   return ask_generator(stream, BrngLongSkipAhead, n, nskip);
 }
 
-EXPORT int32_t __kadCopyStream(StreamState** newstream, const StreamState* src) {
+int32_t __kadCopyStream(StreamState** newstream, const StreamState* src) {
   const GeneratorPlace place(src->BrngId);
   const int32_t status = __kadAllocateStream(newstream, place.table, src->BrngId, place.index, place.member);
   return status == RngOk ? __kadCopyStreamState(*newstream, src) : status;
 }
 
-EXPORT int32_t __kadCopyStreamState(StreamState* dst, const StreamState* src) {
+int32_t __kadCopyStreamState(StreamState* dst, const StreamState* src) {
   if (dst == src) return RngOk;
   // Members of one generator, and its old and new identifiers, have the same state.
   const GeneratorPlace from(src->BrngId), to(dst->BrngId);
@@ -70,12 +68,10 @@ EXPORT int32_t __kadCopyStreamState(StreamState* dst, const StreamState* src) {
   return RngOk;
 }
 
-EXPORT int32_t __kadDeleteStream(StreamState** stream) {
+int32_t __kadDeleteStream(StreamState** stream) {
   if (!stream || !*stream) return RngOk;
   __kadDeleteChunks(*stream);
   qor::deallocate(*stream);
   *stream = nullptr;
   return RngOk;
 }
-
-}  // extern "C"

@@ -163,23 +163,17 @@ class Inverse {
 
 }  // namespace
 
-#define EXPORT [[gnu::visibility("default")]]
+double __kaddChi2CDF(double k, double x) { return IncompleteGammaP(0.5 * k, 0.5 * x); }
 
-extern "C" {
-
-EXPORT double __kaddChi2CDF(double k, double x) { return IncompleteGammaP(0.5 * k, 0.5 * x); }
-
-EXPORT double __kaddChi2PDF(double k, double x) {
+double __kaddChi2PDF(double k, double x) {
   constexpr double minus_half_ln2 = -0.3465735903;
   if (!(x > 0 && x < infinity)) return 0;
   const double h = 0.5 * k;
   return exponential(k * minus_half_ln2 + x * -0.5 - __kaddLGamma(h) + (h - 1) * natural_log(x));
 }
 
-EXPORT double __kaddChi2ICDF(double k, double p) {
+double __kaddChi2ICDF(double k, double p) {
   if (!(k > 0 && p >= 0 && p <= 1)) return std::numeric_limits<double>::quiet_NaN();
   if (p == 1) return infinity;
   return 2 * Inverse(0.5 * k, 1 - p).solve();
 }
-
-}  // extern "C"

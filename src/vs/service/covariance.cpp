@@ -82,13 +82,7 @@ std::int32_t invert(Index p, T* a) {
 
 }  // namespace
 
-#define EXPORT [[gnu::visibility("default")]]
-
-extern "C" {
-
-EXPORT int32_t __kaddTestCovRank(int64_t p, double* a) { return test_rank(p, a); }
-EXPORT int32_t __kadsTestCovRank(int64_t p, float* a) { return test_rank(p, a); }
-EXPORT int32_t __kaddInvCov(int64_t p, double* a) { return invert(p, a); }
-EXPORT int32_t __kadsInvCov(int64_t p, float* a) { return invert(p, a); }
-
-}  // extern "C"
+int32_t __kaddTestCovRank(int64_t p, double* a) { return test_rank(p, a); }
+int32_t __kadsTestCovRank(int64_t p, float* a) { return test_rank(p, a); }
+int32_t __kaddInvCov(int64_t p, double* a) { return invert(p, a); }
+int32_t __kadsInvCov(int64_t p, float* a) { return invert(p, a); }

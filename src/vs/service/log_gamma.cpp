@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-extern "C" [[gnu::visibility("default")]] double __kaddLGamma(double x) {
+double __kaddLGamma(double x) {
   int sign;
   return double(lgammal_r(x, &sign));
 }

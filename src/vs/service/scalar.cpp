@@ -7,8 +7,6 @@
 #include <cstdint>
 #include <tables/scalar_log.hpp>
 
-#define EXPORT [[gnu::visibility("default")]]
-
 namespace {
 
 constexpr double log_of_zero = -744.4400719213812;  // of the smallest subnormal number
@@ -38,17 +36,13 @@ double logarithm(double x, int k) {
 
 }  // namespace
 
-extern "C" {
+double __kaddFloor(double x) { return _mm_cvtsd_f64(_mm_floor_sd(_mm_set_sd(x), _mm_set_sd(x))); }
+double __kaddSqrt(double x) { return _mm_cvtsd_f64(_mm_sqrt_sd(_mm_set_sd(x), _mm_set_sd(x))); }
 
-EXPORT double __kaddFloor(double x) { return _mm_cvtsd_f64(_mm_floor_sd(_mm_set_sd(x), _mm_set_sd(x))); }
-EXPORT double __kaddSqrt(double x) { return _mm_cvtsd_f64(_mm_sqrt_sd(_mm_set_sd(x), _mm_set_sd(x))); }
-
-EXPORT double __kaddLn(double x) {
+double __kaddLn(double x) {
   constexpr double least = 0x1p-1022;
   if (x >= least && x <= 0x1.fffffffffffffp1023) return logarithm(x, 0);
   if (x == 0) return log_of_zero;
   return x > 0 && x < least ? logarithm(x * 0x1p52, -52) : std::log(x);
 }
-EXPORT float __kadsLn(float x) { return float(__kaddLn(x)); }
-
-}  // extern "C"
+float __kadsLn(float x) { return float(__kaddLn(x)); }

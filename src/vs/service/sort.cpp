@@ -5,8 +5,6 @@
 #include <tuple>
 #include <utility>
 
-#define EXPORT [[gnu::visibility("default")]]
-
 namespace {
 
 using Index = std::int64_t;
@@ -96,13 +94,9 @@ T select(Elements<T> a, Index n, Index k) {
 
 }  // namespace
 
-extern "C" {
-
-#define FOR_PRECISION(t, T)                                                                                       \
-  EXPORT int32_t __kad##t##QSort(int64_t n, T* a) { return sort(Elements<T>{a, 1}, n); }                          \
-  EXPORT int32_t __kad##t##QSortStep(int64_t n, T* a, int64_t stride) { return sort(Elements<T>{a, stride}, n); } \
-  EXPORT T __kad##t##QSortSelect(int64_t n, T* a, int64_t k) { return select(Elements<T>{a, 1}, n, k); }
+#define FOR_PRECISION(t, T)                                                                                \
+  int32_t __kad##t##QSort(int64_t n, T* a) { return sort(Elements<T>{a, 1}, n); }                          \
+  int32_t __kad##t##QSortStep(int64_t n, T* a, int64_t stride) { return sort(Elements<T>{a, stride}, n); } \
+  T __kad##t##QSortSelect(int64_t n, T* a, int64_t k) { return select(Elements<T>{a, 1}, n, k); }
 FOR_PRECISION(d, double)
 FOR_PRECISION(s, float)
-
-}  // extern "C"

@@ -284,6 +284,9 @@ TYPED_TEST(Order, StreamQuantiles) {
       }
       task.set_integers(SSParVarSelection, {1, 1, 1});
       EXPECT_EQ(StreamQuantiles(task.get(), T(), 0, SSMethodStreamAnswer, nullptr), SSErrorVarSelection);
+      __kadSQuantilesFreeBuffers(task.get());
+      __kadSQuantilesFreeBuffers(task.get());
+      EXPECT_EQ(StreamQuantiles(task.get(), T(), 0, SSMethodStreamAnswer, nullptr), SSOk);
     }
   }
 }

@@ -282,3 +282,6 @@ int32_t _kaddSSStreamQuantiles(SSTask* task, uint64_t, uint64_t method, const Th
 int32_t _kadsSSStreamQuantiles(SSTask* task, uint64_t, uint64_t method, const ThreaderTable* threading) {
   return qor::vs::ss::stream_quantiles<float>(task, method, threading);
 }
+void __kadSQuantilesFreeBuffers(SSTask* task) {
+  if (task->cleanup) task->cleanup(task);
+}
