@@ -77,7 +77,7 @@ int main() {
   rows<double, 2>("log2_multiplier", 370, by_multiplier<double>(log2, 369, 1023, 1, 0, -40));
   rows<float, 2>("log2f_multiplier", 93, by_multiplier<float>(log2, 92, 127, 1, 0, -14));
   rows<float, 2>("lnf_multiplier", 129,
-                 by_multiplier<float>(log, 128, 127, Real(0x1.62e4p-1), Real(0x1.7f7cp-20), -15));
+                 by_multiplier<float>(log, 128, 127, Real(0x1.62e4p-1), Real(0x1.7f7cp-20), -14));
   rows<float, 2>("log10f_multiplier", 112,
                  by_multiplier<float>(log10, 111, 127, Real(0x1.3442p-2), Real(-0x1.95ecp-19), -14));
 

@@ -30,12 +30,6 @@ struct LnDoubleHigh : LnDouble {
   }
 };
 
-// R up to 724 belongs to significands from sqrt 2 on, which count as half as large.
-template <class V>
-QOR_INLINE V folded_exponent(V x, V R) {
-  return exponent_field(x) - select(R > 724.0, V(1023.0), 1022.0);
-}
-
 struct LnDoubleLow : LnDouble {
   static constexpr float ulp = 3.9;
   QOR_INLINE static auto vector(auto x, auto& r) {

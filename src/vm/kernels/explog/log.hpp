@@ -52,6 +52,13 @@ QOR_INLINE Multiplied<T, N> multiply(Vec<T, N> x, T unit, T c) {
   return {(high * r - c) + low * r, row, r};
 }
 
+// k for ln x = k ln2 + (entry of tables::ln_folded): R up to 724 belongs to significands from sqrt 2 on, which
+// count as half as large.
+template <class V>
+QOR_INLINE V folded_exponent(V x, V R) {
+  return exponent_field(x) - select(R > 724.0, V(1023.0), 1022.0);
+}
+
 // Special values and errors are the same for all logarithms; `positive` computes the rest, subnormal numbers too.
 template <class T>
 int logarithm(T x, T& r, T positive(T)) {

@@ -3,6 +3,7 @@
 
 #include "vm/kernels/explog/log.hpp"
 #include "vm/kernels/explog/near_one.hpp"
+#include "vm/kernels/shared/log1p.hpp"
 
 namespace qor::vm {
 namespace {
@@ -99,36 +100,18 @@ struct Log1pDouble {
   }
 };
 
-// The larger and the smaller of 1 and x; a NaN stays in both.
-template <class V>
-QOR_INLINE auto sorted_with_one(V x) {
-  const V one(typename V::Element(1));
-  return std::pair{max(one, x), min(one, x)};
+QOR_INLINE auto ln_one_plus(auto x) {
+  const auto sum = short_one_plus(x);
+  return ln_of_sum(sum, exponent_field(sum.high)) | sign_of(x);
 }
 
-// The vector formula of the natural logarithm for a number next to 1 + x, and the rest c to first order.
 struct Log1pDoubleStrided {
   using In = double;
   using Out = double;
   static constexpr const char* name = "vdLog1pI";
 
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto [large, small] = sorted_with_one(x);
-    const auto y = x + 1.0;
-    // Without its last 10 digits, m R is exact.
-    const auto cut = select(abs(x) < 0x1p-31, y, as<double>(as<std::int64_t>(y) & ~std::int64_t{0x3FF}));
-    const auto c = (large - cut) + small;
-    const auto [u0, row, R] = multiply<512, 0>(cut, 0x1p-10, 1.0);
-    const auto exponent_bits = as<std::int64_t>(y) & 0x7FF0000000000000;
-    const auto d = (as<double>(0x7F40000000000000 - exponent_bits) * R) * c;
-    const auto u = u0 + d, u_lost = d - (u - u0);
-    const auto exponent = exponent_field(y);
-    const auto [table_high, table_low] = gather_pairs(tables::ln_multiplier, row);
-    const auto high = exponent * 0x1.62e42fefap-1 + table_high, low = exponent * 0x1.cf79abc9ep-40 + table_low;
-    const auto sum = high + u, lost = (high - sum) + u, u2 = u * u;
-    const auto p =
-        ((u * 0.2000003665949424 - 0.2500003054940248) * u2 + (u * 0.33333333333308374 - 0.49999999999988803)) * u2;
-    r = (((p + (u_lost + low)) + lost) + sum) | sign_of(x);
+    r = ln_one_plus(x);
     return (x < -0.99999999999999989) | above(x, 8.7777985100659102e304);
   }
   static int lane(double x, double& r) { return ln_lane(x + 1, r); }
@@ -160,19 +143,7 @@ struct Log1pFloat {
 struct Log1pFloatHigh : Log1pFloat {
   static constexpr float ulp = 0.8;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto [large, small] = sorted_with_one(x);
-    const auto s = large + small;
-    const auto cut = select(abs(x) < 0x1p-12f, s, as<float>(as<std::int32_t>(s) & ~0xFF));
-    const auto c = (large - cut) + small;
-    const auto [ignored, row, R] = multiply<128, 0>(cut, 0x1p-8f, 1.0f);
-    const auto reciprocal = R * as<float>(0x7B000000 - (as<std::int32_t>(s) & 0x7F800000));
-    const auto u_high = cut * reciprocal - 1.0f, d = reciprocal * c, u = u_high + d, u_low = d - (u - u_high);
-    const auto exponent = exponent_field(s);
-    const auto [table_high, table_low] = gather_pairs(tables::lnf_multiplier, row);
-    const auto high = exponent * 0x1.62e4p-1f + table_high, low = exponent * 0x1.7f7cp-20f + table_low;
-    const auto sum = u + high, lost = (high - sum) + u;
-    const auto p = (u * u) * (u * 0.333337575f - 0.500003219f) + u_low;
-    r = (((lost + low) + p) + sum) | sign_of(x);
+    r = ln_one_plus(x);
     return (x < -0.99999994f) | above(x, 0x1p118f);
   }
 };
@@ -180,8 +151,7 @@ struct Log1pFloatHigh : Log1pFloat {
 // f = 2^-k (1 + x) - 1 from the rounded sum and what it lost.
 template <class V, class Polynomial>
 QOR_INLINE auto without_table(V x, V& r, Polynomial polynomial) {
-  const auto [large, small] = sorted_with_one(x);
-  const auto s = large + small, c = (large - s) + small;
+  const auto [s, c] = exact_one_plus(x);
   const auto [k, m] = near_one(s);
   const auto power = as<float>(0x3F800000 - ((as<std::int32_t>(s) - 0x3F2AAAAB) & std::int32_t(0xFF800000)));
   const auto f = (m - 1.0f) + c * power;
