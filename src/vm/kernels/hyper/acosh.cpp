@@ -1,0 +1,116 @@
+// The inverse hyperbolic cosine: acosh x = ln(x + sqrt(x^2 - 1)).
+#include "vm/kernels/hyper/inverse.hpp"
+
+namespace qor::vm {
+namespace {
+
+template <class T>
+struct Acosh {
+  using In = T;
+  using Out = T;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsAcosh" : "vdAcosh";
+
+  // What is no finite number above 1.
+  static int lane(T x, T& r) {
+    r = x == 1 ? T(0) : x + x;
+    if (!(x < 1)) return ZEM_OK;
+    r = std::numeric_limits<T>::quiet_NaN();
+    return ZEM_DOMAIN;
+  }
+};
+
+struct AcoshFloat : Acosh<float> {
+  static constexpr float ulp = 0.501;
+  static constexpr int registers = 2;
+  static constexpr Environment environment = callers_environment;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto wide = widen(x), t = wide - 1.0;
+    r = narrow(precise_log1p(t + sqrt(t * (wide + 1.0))));
+    return outside(x, 0x1.000002p0f, infinity<float>);
+  }
+};
+
+// The square root of a.high + a.low in two parts, from a table of inverse roots.
+template <int N>
+QOR_INLINE Pair<Vec<double, N>> precise_root(Pair<Vec<double, N>> a) {
+  using V = Vec<double, N>;
+  // a = 4^k y with y in [1, 4); `half` is the exponent field of 2^(k-511)
+  const auto half = ((as<std::int64_t>(a.high) + (std::int64_t{1} << 52)) >> 1) & 0x7FF0000000000000;
+  const V inverse_power = as<double>((std::int64_t{2047} << 52) - (half << 1));
+  const V power = as<double>(half + (std::int64_t{511} << 52));
+  const V y = a.high * inverse_power, y_low = a.low * inverse_power;
+  const V scaled = y * 4194305.0, head = scaled - (scaled - y), rest = (y - head) + y_low;  // 2^22 + 1
+  // The row is the nearest 256th of the significand, in the second half of the table from 2 on.
+  const V significand = as<double>((as<std::int64_t>(y) & 0x000FFFFFFFFFFFFF) | 0x3FF0000000000000);
+  const auto row = (as<std::int64_t>(significand + 17592186044417.0) & 511) + ((y >= 2.0) & 256);
+  const V inverse = gather(tables::inverse_root_512, row), inverse2 = inverse * inverse;
+  const V e = rest * inverse2 + (head * inverse2 - 1.0);
+  const V series = polynomial(e, -0.5, 0.375, -0.3125, 0.2734375, -0.24609375, 0.2255859375, -0.20947265625) * e;
+  return {(head * inverse) * power, (rest * inverse + (y_low + y) * (series * inverse)) * power};
+}
+
+struct AcoshDouble : Acosh<double> {
+  static constexpr float ulp = 0.52;
+  static constexpr int registers = 4;
+  static constexpr Environment environment = callers_environment;
+
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto [head, rest] = split(x);
+    const auto leading = head * head - 1.0, more = (head + x) * rest, y = leading + more;
+    const auto [s, s_low] = precise_root(Pair{y, more - (y - leading)});
+    const auto root = s + s_low, root_low = s_low - (root - s);
+    const auto [sum, lost] = ordered_sum(x, root);
+    r = precise_ln(Pair{sum, lost + root_low});
+    return outside(x, 1.0625, 0x1p28);
+  }
+  // ln(2 x) for large x; near 1, with t = x - 1, sqrt(2 t) (1 + q(t)).
+  static auto wide(auto flagged, auto x, auto& r) {
+    const decltype(x) t = x - 1.0, zero(0.0);
+    const auto [s, s_low] = precise_root(Pair{t + t, zero});
+    const auto q =
+        polynomial(t, -0.08333333333333333, 0.018749999999998292, -0.0055803571425533235, 0.0018988715016353228,
+                   -0.0006991287255860877, 0.00027110225892521564, -0.00010853766920052042, 4.015927769351041e-05) *
+        t;
+    const auto near = ((s + s_low) * q + s_low) + s, large = precise_ln(Pair{x, zero}, 1022);
+    r = select(flagged, select(x < 2.0, near, large), r);
+    return (x <= 1.0) | not_finite(x);
+  }
+};
+
+template <class T>
+struct AcoshStrided : Acosh<T> {
+  static constexpr const char* name = sizeof(T) == 4 ? "vsAcoshI" : "vdAcoshI";
+  static constexpr int registers = 4;
+
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    // x^2 - 1 = (x - 1) (x + 1)
+    constexpr int cut = sizeof(T) == 4 ? 12 : 27;
+    const auto minus = x - T(1), plus = x + T(1), plus_lost = (x - plus) + T(1);
+    const auto minus_head = without_last<cut>(minus), plus_head = without_last<cut>(plus);
+    const auto rest = plus_head * (minus - minus_head) + ((plus - plus_head) + plus_lost) * minus;
+    const auto [s, s_low] = root(ordered_sum(minus_head * plus_head, rest), [](auto e) {
+      if constexpr (sizeof(T) == 4)
+        return polynomial(e, 0.5f, 0.375f, 0.3125f) * e;
+      else
+        return polynomial(e, 0.5, 0.37499999999999967, 0.31249999999999967, 0.27343751848758524, 0.24609376763339827) *
+               e;
+    });
+    r = ln_one_plus(ordered_sum(minus + s, s_low), x);
+    return (x <= T(1)) | not_finite(x);
+  }
+  static int lane(T x, T& r) {
+    const int status = Acosh<T>::lane(x, r);
+    // The processor's own NaN has a sign.
+    if (sizeof(T) == 4 && status != ZEM_OK) r = (x - x) / (x - x);
+    return status;
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY_UNIT(dAcosh, la_ha_ep, AcoshDouble)
+QOR_UNARY_STRIDED(dAcosh, la_ha_ep, AcoshStrided<double>)
+QOR_UNARY_UNIT(sAcosh, la_ha_ep, AcoshFloat)
+QOR_UNARY_STRIDED(sAcosh, la_ha_ep, AcoshStrided<float>)

@@ -1,0 +1,62 @@
+// What the inverse hyperbolic functions share: all are logarithms of 1 + w, with w in two parts.
+#pragma once
+#include <tables/hyper.hpp>
+
+#include "vm/kernels/shared/log1p.hpp"
+
+namespace qor::vm {
+
+// ln(1 + w), or ln(2 x) for an x from 2^30 on, where w may be anything.
+template <class T, int N>
+QOR_INLINE Vec<T, N> ln_one_plus(Pair<Vec<T, N>> w, Vec<T, N> x) {
+  using V = Vec<T, N>;
+  const auto large = x >= T(0x1p30);
+  const auto [high, low] = short_one_plus(w.high);
+  const Pair<V> sum = {select(large, x * T(0x1p-30), high), zero_where(large, low)};
+  const V exponent = exponent_field(sum.high) + (as<T>(large) & V(T(31)));
+  return ln_of_sum(sum, exponent, zero_where(large, w.low));
+}
+
+// The square root of y as a number and what it lacks. An estimate of 1/sqrt(y) with few digits makes the first product
+// exact; `series` is (1 - e)^(-1/2) - 1.
+template <class T, int N, class Series>
+QOR_INLINE Pair<Vec<T, N>> root(Pair<Vec<T, N>> y, Series series) {
+  constexpr int cut = sizeof(T) == 4 ? 16 : 24, cut_estimate = sizeof(T) == 4 ? 16 : 41;
+  const auto high = without_last<cut>(y.high), low = (y.high - high) + y.low;
+  const auto inverse = without_last<cut_estimate>(rsqrt_estimate(high));
+  const auto s = high * inverse, t = low * inverse, e = (T(1) - s * inverse) - inverse * t;
+  return {s, (s + t) * series(e) + t};
+}
+
+// ln(a.high + a.low) for a.high >= 1 and a small a.low, right to 0.51 units in any rounding; twice that number's if the
+// bias of its exponent is given as 1022.
+template <int N>
+QOR_INLINE Vec<double, N> precise_ln(Pair<Vec<double, N>> a, double bias = 1023) {
+  // a = 2^k (m + low)
+  const auto k = exponent_field(a.high) - bias;
+  const auto bits = as<std::int64_t>(a.high);
+  const auto m = as<double>((bits & 0x000FFFFFFFFFFFFF) | 0x3FF0000000000000);
+  const auto low = a.low * as<double>(0x7FE0000000000000 - (bits & 0x7FF0000000000000));
+  // The nearest j/64 to m - 1 chooses the factor r, next to 1/m.
+  const auto row = as<std::int64_t>(m + 70368744177665.0) & 127;
+  const auto r = gather(tables::ln_64, row, 0), log_high = gather(tables::ln_64, row, 1),
+             log_low = gather(tables::ln_64, row, 2);
+  const auto m_high = (m + 0x1p21) - 0x1p21;
+  const auto u_high = m_high * r - 1.0, u_low = ((m - m_high) + low) * r, u = u_high + u_low;
+  const auto high = u_high + (k * 0x1.62e42fefa38p-1 + log_high);
+  const auto rest = u_low + (k * 0x1.ef35793c7673p-45 + log_low);
+  const auto series = polynomial(u, -0.5, 0.33333333333334386, -0.25000000000003386, 0.19999999911565072,
+                                 -0.16666666518849779, 0.14287568838521461, -0.1250214602960357);
+  return ((u * u) * series + rest) + high;
+}
+
+// The same of 1 + w for w >= 0.
+template <int N>
+QOR_INLINE Vec<double, N> precise_log1p(Vec<double, N> w) {
+  return precise_ln(exact_one_plus(w));
+}
+
+// Computes in the caller's environment, whatever the mode says.
+inline constexpr Environment callers_environment{X87::double_precision, Sse::callers};
+
+}  // namespace qor::vm
