@@ -70,8 +70,9 @@ struct FromMiddle {
   }
 };
 
-// Turns the words of a source into numbers. Blocks keep them in the processor's fastest memory; the last one is at
-// least half as long as two, since generators remember how long a call was, and blocks begin where no word is pending.
+// Turns the words of a source into numbers, block by block, so that words stay in the processor's nearest memory. What
+// a generator's state holds after a long call differs from that after a short one: the blocks are such that it shows
+// the whole call. The last one is long, and all but the first begin with no word pending.
 template <class Numbers, class Source, class T>
 void convert(Source& source, std::int32_t n, T* r, T a, T b) {
   using Word = typename Source::Word;

@@ -85,7 +85,9 @@ TEST_P(Generators, TurnWordsIntoNumbersBetweenTwo) {
   const std::pair<float, float> intervals[] = {{0, 1}, {-1, 1}, {2.7f, 3.1f}, {5, -3}, {0x1p-30f, 1}};
   for (auto [a, b] : intervals) {
     for (int n : {1, 9, 5000}) {
-      const Stream stream(GetParam().id), same(stream), same_again(stream);
+      const Stream stream(GetParam().id);
+      stream.words(n == 9 ? 0 : 13);
+      const Stream same(stream), same_again(stream);
       const auto words = stream.words(n);
       const auto doubles = same.doubles(n, a, b);
       const auto floats = same_again.floats(n, a, b);
@@ -212,6 +214,25 @@ TEST(KnownNumbers, MT19937StandsAsTheStandardLibraryHasIt) {
   std::mt19937 expected;
   input >> expected;
   for (std::uint32_t word : stream.words(100000)) ASSERT_EQ(word, expected());
+}
+
+// A call for more than a block leaves the last words that it took.
+TEST(KnownNumbers, TwistersKeepTheirLastWords) {
+  for (auto [n, first] : {std::pair(624, 0), std::pair(628, 4), std::pair(5000, 4376)}) {
+    const Stream stream(BrngSFMT19937, {3});
+    const auto words = stream.words(n);
+    EXPECT_EQ(std::memcmp(stream.get() + 1, &words[first], 624 * 4), 0) << n;
+  }
+  for (int n : {624, 625, 5000}) {
+    // The index stands behind the block.
+    const Stream stream(BrngMT19937, {3}), steps(stream);
+    stream.words(1);
+    stream.words(n);
+    EXPECT_EQ(reinterpret_cast<const std::int32_t*>(stream.get() + 1)[624], n == 624 ? 1 : 624);
+    steps.words(n + 1 - 624);
+    steps.words(624);
+    EXPECT_EQ(steps.words(2000), stream.words(2000));
+  }
 }
 
 TEST(KnownNumbers, MT2203MembersHaveTheirOwnRecurrence) {
