@@ -127,6 +127,27 @@ constexpr const char* levels[] = {"/LA", "/HA", "/EP"};
 #define BOTH(form, F, from, to, libm, sleef)                                              \
   form(d, double, __m128d, F, from, to, libm, Sleef_##sleef##d2_u10sse4 ARGUMENTS_##form) \
       form(s, float, __m128, F, from, to, libm, Sleef_##sleef##f4_u10sse4 ARGUMENTS_##form)
+// One argument, two results; SLEEF gives both in a struct.
+#define TWO_RESULTS(t, T, V, F, from, to, sine, cosine, sleef)                                                        \
+  if (qor_zem_kernel_##t##F##_ttab[0]) {                                                                              \
+    Data<T> data(from, to);                                                                                           \
+    for (int slot = 0; slot < 3; ++slot) {                                                                            \
+      add(#t #F + std::string(levels[slot]),                                                                          \
+          [=]() mutable { qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.b.data(), data.r.data()); }); \
+    }                                                                                                                 \
+    add(#t #F "/libm", [=]() mutable {                                                                                \
+      for (int i = 0; i < count; ++i) {                                                                               \
+        const T x = data.a[i];                                                                                        \
+        data.b[i] = sine, data.r[i] = cosine;                                                                         \
+      }                                                                                                               \
+    });                                                                                                               \
+    add(#t #F "/SLEEF", [=]() mutable {                                                                               \
+      for (int i = 0; i < count; i += int(sizeof(V) / sizeof(T))) {                                                   \
+        const auto both = sleef(reinterpret_cast<const V&>(data.a[i]));                                               \
+        reinterpret_cast<V&>(data.b[i]) = both.x, reinterpret_cast<V&>(data.r[i]) = both.y;                           \
+      }                                                                                                               \
+    });                                                                                                               \
+  }
 #define ARGUMENTS_ONE (x)
 #define ARGUMENTS_TWO (x, y)
 
@@ -151,6 +172,22 @@ void add_all() {
   LABELLED(" 6e4", d, double, __m128d, Sin, -6e4, 6e4, std::sin(x), Sleef_sind2_u10sse4(x))
   BOTH(ONE, Cos, -3, 3, std::cos(x), cos)
   BOTH(ONE, Tan, -3, 3, std::tan(x), tan)
+  constexpr double pi = M_PI, degree = M_PI / 180;
+  constexpr float pi_f = M_PI, degree_f = M_PI / 180;
+  ONE(d, double, __m128d, Sinpi, -3, 3, std::sin(x * pi), Sleef_sinpid2_u05sse4(x))
+  ONE(s, float, __m128, Sinpi, -3, 3, std::sin(x * pi_f), Sleef_sinpif4_u05sse4(x))
+  ONE(d, double, __m128d, Cospi, -3, 3, std::cos(x * pi), Sleef_cospid2_u05sse4(x))
+  ONE(s, float, __m128, Cospi, -3, 3, std::cos(x * pi_f), Sleef_cospif4_u05sse4(x))
+  TWO_RESULTS(d, double, __m128d, SinCospi, -3, 3, std::sin(x * pi), std::cos(x * pi), Sleef_sincospid2_u05sse4)
+  TWO_RESULTS(s, float, __m128, SinCospi, -3, 3, std::sin(x * pi_f), std::cos(x * pi_f), Sleef_sincospif4_u05sse4)
+  ONE(d, double, __m128d, Tanpi, -3, 3, std::tan(x * pi), Sleef_tand2_u10sse4(x * pi))
+  ONE(s, float, __m128, Tanpi, -3, 3, std::tan(x * pi_f), Sleef_tanf4_u10sse4(x * pi_f))
+  ONE(d, double, __m128d, Sind, -500, 500, std::sin(x * degree), Sleef_sind2_u10sse4(x * degree))
+  ONE(s, float, __m128, Sind, -500, 500, std::sin(x * degree_f), Sleef_sinf4_u10sse4(x * degree_f))
+  ONE(d, double, __m128d, Cosd, -500, 500, std::cos(x * degree), Sleef_cosd2_u10sse4(x * degree))
+  ONE(s, float, __m128, Cosd, -500, 500, std::cos(x * degree_f), Sleef_cosf4_u10sse4(x * degree_f))
+  ONE(d, double, __m128d, Tand, -500, 500, std::tan(x * degree), Sleef_tand2_u10sse4(x * degree))
+  ONE(s, float, __m128, Tand, -500, 500, std::tan(x * degree_f), Sleef_tanf4_u10sse4(x * degree_f))
   BOTH(TWO, Pow, 0.01, 10, std::pow(x, y), pow)
   ONE(d, double, __m128d, Sqrt, 0, 100, std::sqrt(x), _mm_sqrt_pd(x))
   ONE(s, float, __m128, Sqrt, 0, 100, std::sqrt(x), _mm_sqrt_ps(x))

@@ -191,6 +191,25 @@ void special2(const char* name, void (*const (&unit)[3])(int, const T*, const T*
 #define SPECIAL2(function, ...) \
   test::special2(#function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab, {__VA_ARGS__})
 
+// Results to the bit, level by level.
+struct LevelCase {
+  double a, la, ha, ep;
+};
+template <class T>
+void levels(const char* name, void (*const (&table)[3])(int, const T*, T*), std::initializer_list<LevelCase> cases) {
+  for (const LevelCase& c : cases) {
+    for (int slot = 0; slot < 3; ++slot) {
+      const T a = T(c.a), wanted = T(slot == 0 ? c.la : slot == 1 ? c.ha : c.ep);
+      T r;
+      table[slot](1, &a, &r);
+      EXPECT_TRUE(same(r, wanted)) << name << " " << level_name(slot) << std::hexfloat << " of " << c.a << " gives "
+                                   << r << ", not " << wanted;
+    }
+  }
+}
+// LEVELS(function, {argument, result of LA, of HA, of EP}, ...)
+#define LEVELS(function, ...) test::levels(#function, qor_zem_kernel_##function##_ttab, {__VA_ARGS__})
+
 // The thread's mode counts subnormal numbers as zero while this lives.
 struct FlushToZero {
   FlushToZero() { _zemSetMode(ZEM_FTZDAZ_ON); }

@@ -101,6 +101,9 @@ QOR_FUNCTION(log1p, mpfr_log1p)
 QOR_FUNCTION(sin, mpfr_sin)
 QOR_FUNCTION(cos, mpfr_cos)
 QOR_FUNCTION(tan, mpfr_tan)
+QOR_FUNCTION(sinpi, mpfr_sinpi)
+QOR_FUNCTION(cospi, mpfr_cospi)
+QOR_FUNCTION(tanpi, mpfr_tanpi)
 QOR_FUNCTION(asin, mpfr_asin)
 QOR_FUNCTION(acos, mpfr_acos)
 QOR_FUNCTION(atan, mpfr_atan)
@@ -117,6 +120,14 @@ QOR_FUNCTION(j1, mpfr_j1)
 QOR_FUNCTION(y0, mpfr_y0)
 QOR_FUNCTION(y1, mpfr_y1)
 #undef QOR_FUNCTION
+#define QOR_OF_DEGREES(name, function)                                    \
+  inline Real name(const Real& x) {                                       \
+    return Real::make([&](auto r) { function(r, x.v, 360, MPFR_RNDN); }); \
+  }
+QOR_OF_DEGREES(sind, mpfr_sinu)
+QOR_OF_DEGREES(cosd, mpfr_cosu)
+QOR_OF_DEGREES(tand, mpfr_tanu)
+#undef QOR_OF_DEGREES
 inline Real lgamma(const Real& x) {
   return Real::make([&](auto r) {
     int sign;

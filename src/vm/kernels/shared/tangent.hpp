@@ -1,4 +1,5 @@
-// The tangent beside a multiple a of a half turn / 128 (single precision) or / 256 (double), from the table's row of a.
+// The tangent beside a multiple a of a half turn / 128 (single precision) or / 256 (double), from the table's row of a;
+// and beside a multiple of a quarter turn as a quotient of polynomials.
 #pragma once
 #include <array>
 
@@ -56,6 +57,17 @@ QOR_INLINE Vec<T, N> tangent(const std::array<Vec<T, N>, width>& row, Vec<T, N> 
   const auto linear = c1_head * r, first = c0_hi + linear, term_hi = y * pole_coef, sum = first + term_hi;
   const auto error = ((term_hi - sum) + first) + (((c0_hi - first) + linear) + correction * pole_coef);
   return (tangent_slope(row, r) * r + (((c1_tail + c1_head) * low + error) + c0_lo)) + sum;
+}
+
+template <class V>
+struct Quotient {
+  V p, q;
+};
+
+// P/Q, or Q/P where the top bit of `odd` is set.
+template <class V>
+QOR_INLINE V divide(const Quotient<V>& value, auto odd) {
+  return select(odd, value.q, value.p) / select(odd, value.p, value.q);
 }
 
 }  // namespace qor::vm

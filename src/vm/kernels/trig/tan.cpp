@@ -12,17 +12,6 @@ struct Tan : Circular<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsTan" : "vdTan";
 };
 
-template <class V>
-struct Quotient {
-  V p, q;
-};
-
-// P/Q, or Q/P where the top bit of `odd` is set.
-template <class V>
-QOR_INLINE V divide(const Quotient<V>& value, auto odd) {
-  return select(odd, value.q, value.p) / select(odd, value.p, value.q);
-}
-
 template <class Level>
 struct QuarterTurns : Level {
   static constexpr int registers = 2;

@@ -1,0 +1,213 @@
+// Sind and Cosd. With |x| = 180 n + rest the sine is (-1)^n sin(rest), and with |x| = 180 (n - 1/2) + rest so is the
+// cosine. For the highest accuracy in double precision, and for large arguments, the sum from the nearest step of a
+// table.
+#include <tables/degrees.hpp>
+
+#include "vm/kernels/trig/units.hpp"
+
+namespace qor::vm {
+namespace {
+
+// Its sign changed for odd n; a zero is positive.
+template <class V>
+QOR_INLINE V alternate(V value, V number) {
+  return change_sign_if_odd(value, number) + 0;
+}
+
+template <int N>
+Vec<double, N> large(Vec<double, N> size, int quarters) {
+  return sine_by_table<Degrees<double>>(Degrees<double>::modulo_turn(size), quarters);
+}
+template <int N>
+Vec<float, N> large(Vec<float, N> size, int quarters) {
+  return narrow(large(widen(size), quarters));
+}
+
+template <class Level>
+struct Sind : Level {
+  using T = typename Level::In;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsSind" : "vdSind";
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto size = abs(x), number = size * Level::per_degree + whole<T>;
+    r = alternate(Level::sine(size, number - whole<T>), number) ^ sign_of(x);
+    return above(size, Level::limit);
+  }
+  static auto wide(auto flagged, auto x, auto& r) {
+    if constexpr (sizeof(T) == 8) return flagged;  // all to `lane`
+    r = select(flagged, large(abs(x), 0) ^ sign_of(x), r);
+    return not_finite(x);
+  }
+};
+template <class Level>
+struct Cosd : Level {
+  using T = typename Level::In;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsCosd" : "vdCosd";
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto size = abs(x), number = (size + 90) * Level::per_degree + whole<T>;
+    r = alternate(Level::sine(size, number - whole<T> - T(0.5)), number);
+    return above(size, Level::limit);
+  }
+  static auto wide(auto flagged, auto x, auto& r) {
+    r = select(flagged, large(abs(x), 1), r);
+    return not_finite(x);
+  }
+};
+
+// The sine of size - 180 n, or of size - 180 (n - 1/2), by a polynomial in radians.
+template <class Level, class T>
+struct ByPolynomial : Circular<T> {
+  static constexpr int registers = 2;
+  static constexpr T per_degree = T(1) / 180;
+  QOR_INLINE static auto sine(auto size, auto n) { return vm::sine<Level>((size - n * 180) * degree<T>.full); }
+};
+
+struct SingleLow : ByPolynomial<SingleLow, float> {
+  static constexpr float ulp = 2.3f, limit = 16777306;
+  QOR_INLINE static auto cubic(auto z) {
+    return polynomial(z, -0.1666666f, 0.008333066f, -0.00019809573f, 2.6057583e-06f);
+  }
+};
+struct SingleEnhancedSine : ByPolynomial<SingleEnhancedSine, float> {
+  static constexpr float ulp = 2700, limit = 16777306;
+  QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16596222f, 0.0075742775f); }
+};
+struct SingleEnhancedCosine : ByPolynomial<SingleEnhancedCosine, float> {
+  static constexpr float ulp = 2700, limit = 16777306, per_degree = 0x1.6c16cp-8f;
+  QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.165961236f, 0.0075742775f); }
+  template <class V>
+  QOR_INLINE static V sine(V size, V n) {
+    return max(V(-1), min(V(1), ByPolynomial::sine(size, n)));  // close to 1 the polynomial passes it
+  }
+};
+struct SingleHigh : ByPolynomial<SingleHigh, float> {
+  static constexpr float ulp = 0.51f, limit = 16777306;
+  QOR_INLINE static auto cubic(auto z) {
+    return polynomial(z, -0.16666666626149496, 0.008333331108596777, -0.0001984086820906706, 2.752538438200725e-06,
+                      -2.3888908529596174e-08);
+  }
+  QOR_INLINE static auto sine(auto size, auto n) {
+    return narrow(vm::sine<SingleHigh>((widen(size) - widen(n) * 180) * degree<double>.full));
+  }
+};
+
+// Beyond the reach of the short reduction, the sine beside the nearest even degree.
+double large_sind(double x) {
+  double angle = std::fmod(Degrees<double>::fold(std::fabs(x)), 360), sign = x;
+  if (angle > 180) sign = -x;
+  if (angle >= 180) angle -= 180;
+  const double height = 90 - std::fabs(angle - 90);
+  const int row = (int(height) + 1) / 2;
+
+  // sin(z) - z and cos(z) - 1, the first in degrees
+  const double z = height - 2 * row, w = z * z;
+  const double odd = ((2.3727714484388734e-20 * w - 5.6083314082044215e-15) * (w * w) +
+                      (7.732647703125987e-10 * w - 5.076956996445143e-05)) *
+                     (z * w);
+  const double even = ((2.135494303594986e-19 * w - 3.925831985743095e-14) * (w * w) +
+                       (3.866323851562994e-09 * w - 0.0001523087098933543)) *
+                      w;
+
+  const auto& [sine, sine_low, slope, slope_low] = tables::sine_even_degrees[row];
+  const double z_high = std::bit_cast<double>(std::bit_cast<std::uint64_t>(z) & ~std::uint64_t(0) << 24);
+  const double linear = z_high * slope, sum = sine + linear, error = linear - (sum - sine);
+  const double small = z * slope_low + ((z - z_high) * slope + (even * sine + ((slope + slope_low) * odd + sine_low)));
+  return std::copysign((small + error) + sum, sign);
+}
+
+struct DoubleSine : Circular<double> {
+  static constexpr double limit = 0x1p26;
+  static int lane(double x, double& r) {
+    if (!std::isfinite(x)) return Circular::lane(x, r);
+    r = large_sind(x);
+    return ZEM_OK;
+  }
+};
+struct DoubleCosine : Circular<double> {
+  static constexpr double limit = 0x1p52;
+};
+
+// The same polynomials for both functions, with what else they need.
+template <class Function>
+struct DoubleEnhanced : Function {
+  static constexpr float ulp = 6.2e7f;
+  static constexpr int registers = 2;
+  static constexpr double per_degree = 1 / 180.0;
+  QOR_INLINE static auto cubic(auto z) {
+    return polynomial(z, -0.16666658839437162, 0.008333046645248707, -0.0001980808536178708, 2.6022725384503947e-06);
+  }
+  QOR_INLINE static auto sine(auto size, auto n) {
+    return vm::sine<DoubleEnhanced>((size - n * 180) * degree<double>.full);
+  }
+};
+
+// A polynomial in degrees. It is a little off at 90, where `one` holds.
+template <class V>
+QOR_INLINE V sine_of_degrees(V angle, auto one) {
+  const V z = angle * angle;
+  const V cubic =
+      polynomial(z, -8.86096155701298e-07, 1.3496016231632278e-11, -9.78838486158418e-17, 4.1412674151785006e-22,
+                 -1.146820104881528e-27, 2.2393530017516324e-33, -3.246532112681558e-39, 3.520145721942178e-45);
+  return select(one, copysign(V(1), angle), cubic * z * angle + angle * degree<double>.full);
+}
+template <class Function>
+struct DoubleLow : Function {
+  static constexpr float ulp = 3.2f;
+  static constexpr int registers = 2;
+  static constexpr double per_degree = 1 / 180.0;
+  QOR_INLINE static auto sine(auto size, auto n) {
+    const auto rest = size - n * 180;
+    return sine_of_degrees(rest, abs(rest) > 89.99999914622634);
+  }
+};
+// cos|x| = (-1)^n sin(90 - |rest|)
+struct CosdLow : Cosd<DoubleLow<DoubleCosine>> {
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto size = abs(x), number = size * per_degree + whole<double>;
+    const auto rest = abs(size - (number - whole<double>)*180);
+    r = alternate(sine_of_degrees(90 - rest, rest <= 8.537736462515938e-07), number);
+    return above(size, limit);
+  }
+};
+
+struct SindHigh : SineByTable<Degrees<double>> {
+  static constexpr const char* name = "vdSind";
+  static int lane(double x, double& r) {
+    if (!std::isfinite(x)) return Circular::lane(x, r);
+    r = std::copysign(tiny(x), x);
+    return ZEM_OK;
+  }
+  // x pi/180, with parts kept clear of the subnormal numbers.
+  static double tiny(double x) {
+    constexpr double scale = 0x1p120;
+    constexpr auto& unit = degree<double>;
+    const auto high = [](double y) { return std::bit_cast<double>(std::bit_cast<std::uint64_t>(y) >> 32 << 32); };
+    if (std::fabs(x) < std::numeric_limits<double>::min()) {
+      const double x_high = high(x), rest = x * scale * unit.rest + (x - x_high) * scale * unit.head;
+      return x_high * unit.head + rest / scale;
+    }
+    const double scaled = x * scale, first = high(scaled) * unit.head;
+    const double rest = scaled * unit.rest + (scaled - high(scaled)) * unit.head, result = (rest + first) / scale;
+    return std::fabs(result) >= std::numeric_limits<double>::min() ? result : first / scale + rest / scale;
+  }
+};
+struct CosdHigh : CosineByTable<Degrees<double>> {
+  static constexpr const char* name = "vdCosd";
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(sSind, la, Sind<SingleLow>)
+QOR_UNARY(sSind, ha, Sind<SingleHigh>)
+QOR_UNARY(sSind, ep, Sind<SingleEnhancedSine>)
+QOR_UNARY(dSind, la, Sind<DoubleLow<DoubleSine>>)
+QOR_UNARY(dSind, ha, SindHigh)
+QOR_UNARY(dSind, ep, Sind<DoubleEnhanced<DoubleSine>>)
+
+QOR_UNARY(sCosd, la, Cosd<SingleLow>)
+QOR_UNARY(sCosd, ha, Cosd<SingleHigh>)
+QOR_UNARY(sCosd, ep, Cosd<SingleEnhancedCosine>)
+QOR_UNARY(dCosd, la, CosdLow)
+QOR_UNARY(dCosd, ha, CosdHigh)
+QOR_UNARY(dCosd, ep, Cosd<DoubleEnhanced<DoubleCosine>>)

@@ -1,0 +1,102 @@
+// Sinpi and Cospi: by a polynomial beside the nearest whole number; or, for the highest accuracy in double precision,
+// by the sum from the nearest step of a table.
+#include "vm/kernels/trig/sinpi.hpp"
+
+namespace qor::vm {
+namespace {
+
+// sin(pi v) for |v| up to 1/2, in the precision of the argument.
+template <class Level>
+struct Direct {
+  QOR_INLINE static auto of_rest(auto rest) { return Level::sine(rest); }
+  QOR_INLINE static auto of_complement(auto rest) { return Level::sine(0.5 - abs(rest)); }
+};
+
+struct Single : Direct<Single> {
+  using T = float;
+  static constexpr float ulp = 3.1f;
+  QOR_INLINE static auto sine(auto v) {
+    return polynomial(v * v, 3.1415927f, -5.1677103f, 2.5500777f, -0.5982922f, 0x1.3ep-4f) * v;
+  }
+};
+struct SingleHigh : SineInDouble {
+  using T = float;
+  static constexpr float ulp = 0.62f;
+};
+struct DoubleLow : Direct<DoubleLow> {
+  using T = double;
+  static constexpr float ulp = 3.3f;
+  QOR_INLINE static auto sine(auto v) {
+    return polynomial(v * v, 3.141592653589793, -5.167712780049969, 2.5501640398773002, -0.5992645293189474,
+                      0.0821458865731442, -0.007370430506269416, 0.00046629981785601993, -2.1903501175879917e-05,
+                      7.697867779764488e-07) *
+           v;
+  }
+};
+struct DoubleEnhanced : Direct<DoubleEnhanced> {
+  using T = double;
+  static constexpr float ulp = 4.7e5f;
+  template <class V>
+  QOR_INLINE static V sine(V v) {
+    const V value = polynomial(v * v, 3.141592653589793, -5.167712764656016, 2.5501633199545544, -0.5992522091091317,
+                               0.082050453402592, -0.007028468963895468) *
+                    v;
+    return max(V(-1), min(V(1), value));  // close to 1 the polynomial passes it
+  }
+};
+
+template <class Level>
+struct Sinpi {
+  using In = typename Level::T;
+  using Out = In;
+  static constexpr const char* name = sizeof(In) == 4 ? "vsSinpi" : "vdSinpi";
+  static constexpr float ulp = Level::ulp;
+  static constexpr int registers = 2;
+  QOR_INLINE static void vector(auto x, auto& r) {
+    const NearestWhole whole(x);
+    r = whole.sine(Level::of_rest(whole.rest), x);
+  }
+};
+template <class Level>
+struct Cospi {
+  using In = typename Level::T;
+  using Out = In;
+  static constexpr const char* name = sizeof(In) == 4 ? "vsCospi" : "vdCospi";
+  static constexpr float ulp = Level::ulp;
+  static constexpr int registers = 2;
+  QOR_INLINE static void vector(auto x, auto& r) {
+    const NearestWhole whole(x);
+    r = whole.cosine(Level::of_complement(whole.rest));
+  }
+};
+
+struct SinpiHigh : SineByTable<HalfTurns<double>> {
+  static constexpr const char* name = "vdSinpi";
+  static int lane(double x, double& r) {
+    if (!std::isfinite(x)) return Circular::lane(x, r);
+    r = tiny_half_turns(x);
+    return ZEM_OK;
+  }
+};
+struct CospiHigh : CosineByTable<HalfTurns<double>> {
+  static constexpr const char* name = "vdCospi";
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(sSinpi, la, Sinpi<Single>)
+QOR_UNARY(sSinpi, ha, Sinpi<SingleHigh>)
+QOR_UNARY(sSinpi, ep, Sinpi<Single>)
+QOR_UNARY(dSinpi, la, Sinpi<DoubleLow>)
+QOR_UNARY(dSinpi, ha, SinpiHigh)
+QOR_UNARY(dSinpi, ep, Sinpi<DoubleEnhanced>)
+
+QOR_UNARY_UNIT(sCospi, la_ep, Cospi<Single>)
+QOR_UNARY_STRIDED(sCospi, la, Cospi<Single>)
+QOR_UNARY_STRIDED(sCospi, ep, Cospi<Single>)
+QOR_UNARY(sCospi, ha, Cospi<SingleHigh>)
+QOR_UNARY(dCospi, la, Cospi<DoubleLow>)
+QOR_UNARY(dCospi, ha, CospiHigh)
+QOR_UNARY(dCospi, ep, Cospi<DoubleEnhanced>)
