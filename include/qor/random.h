@@ -159,8 +159,7 @@ int32_t __kadCPUisAES(void);
 int32_t __kadCPUisRDRAND(void);
 int32_t __kadCPUisVAES(void);
 
-/* Functions that distributions and summary statistics share ----------------------------------------------------------
- */
+/* Functions that distributions and summary statistics share -------------------------------------------------------- */
 
 double __kaddFloor(double x);
 double __kaddSqrt(double x);
@@ -190,6 +189,67 @@ int32_t __kaddTestCovRank(int64_t p, double* a);
 int32_t __kadsTestCovRank(int64_t p, float* a);
 int32_t __kaddInvCov(int64_t p, double* a);
 int32_t __kadsInvCov(int64_t p, float* a);
+
+/* Distributions ---------------------------------------------------------------------------------------------------- */
+
+/* Each fills r with n numbers, from where the stream stands. The numbers of one long call are those of several short
+   ones. Parameters aren't checked. `method` is 0 where nothing else is said; with RngAccurate added, results of
+   Uniform, Exponential, Rayleigh, Weibull, Lognormal, Gamma and Beta keep within their bounds where rounding would
+   leave them. */
+enum { RngAccurate = 0x40000000 };
+
+#define QOR_REAL_DISTRIBUTIONS(t, T)                                                                                   \
+  /* between a and b */                                                                                                \
+  int32_t _kad##t##RngUniform(int32_t method, StreamState* stream, int32_t n, T* r, T a, T b);                         \
+  /* mean a, standard deviation sigma. Methods: 0 and 1 from pairs of uniform numbers, of which 0 gives one number and \
+     1 gives two; 2 by the inverse of the distribution, one number from one. */                                        \
+  int32_t _kad##t##RngGaussian(int32_t method, StreamState* stream, int32_t n, T* r, T a, T sigma);                    \
+  /* n vectors mean + F z, z being normal numbers made by a method of Gaussian. The lower triangle F is stored whole   \
+     and by rows (storage 0), packed by columns (1), or it is a diagonal (2). */                                               \
+  int32_t _kad##t##RngGaussianMV(int32_t method, StreamState* stream, int32_t n, T* r, int32_t dimension,              \
+                                 int32_t storage, const T* mean, const T* factor);                                     \
+  /* displacement a, scale beta; Weibull and Gamma have the shape alpha */                                             \
+  int32_t _kad##t##RngExponential(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                  \
+  int32_t _kad##t##RngLaplace(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                      \
+  int32_t _kad##t##RngWeibull(int32_t method, StreamState* stream, int32_t n, T* r, T alpha, T a, T beta);             \
+  int32_t _kad##t##RngCauchy(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                       \
+  int32_t _kad##t##RngRayleigh(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                     \
+  int32_t _kad##t##RngGumbel(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                       \
+  int32_t _kad##t##RngGamma(int32_t method, StreamState* stream, int32_t n, T* r, T alpha, T a, T beta);               \
+  /* exp(g) beta + b, g being normal with mean a and deviation sigma: by method 1 of Gaussian for 0, else by method 2  \
+   */                                                                                                                  \
+  int32_t _kad##t##RngLognormal(int32_t method, StreamState* stream, int32_t n, T* r, T a, T sigma, T b, T beta);      \
+  /* shapes p and q, on [a, a + beta] */                                                                               \
+  int32_t _kad##t##RngBeta(int32_t method, StreamState* stream, int32_t n, T* r, T p, T q, T a, T beta);               \
+  /* nu degrees of freedom */                                                                                          \
+  int32_t _kad##t##RngChiSquare(int32_t method, StreamState* stream, int32_t n, T* r, int32_t nu);
+QOR_REAL_DISTRIBUTIONS(s, float)
+QOR_REAL_DISTRIBUTIONS(d, double)
+#undef QOR_REAL_DISTRIBUTIONS
+
+/* Integers from a to b - 1. */
+int32_t _kadiRngUniform(int32_t method, StreamState* stream, int32_t n, int32_t* r, int32_t a, int32_t b);
+/* n raw numbers of the generator, each of its WordSize bytes. */
+int32_t _kadiRngUniformBits(int32_t method, StreamState* stream, int32_t n, void* r);
+/* Words of random bits; RngErrorNoBits when the generator's numbers don't give any. */
+int32_t _kadiRngUniformBits32(int32_t method, StreamState* stream, int32_t n, uint32_t* r);
+int32_t _kadiRngUniformBits64(int32_t method, StreamState* stream, int32_t n, uint64_t* r);
+/* 1 with probability p. */
+int32_t _kadiRngBernoulli(int32_t method, StreamState* stream, int32_t n, int32_t* r, double p);
+/* Failures before the first success, and before success number a (which needn't be whole). */
+int32_t _kadiRngGeometric(int32_t method, StreamState* stream, int32_t n, int32_t* r, double p);
+int32_t _kadiRngNegbinomial(int32_t method, StreamState* stream, int32_t n, int32_t* r, double a, double p);
+/* Successes in ntrial trials. */
+int32_t _kadiRngBinomial(int32_t method, StreamState* stream, int32_t n, int32_t* r, int32_t ntrial, double p);
+/* Marked ones in a sample of s out of l, of which m are marked. */
+int32_t _kadiRngHypergeometric(int32_t method, StreamState* stream, int32_t n, int32_t* r, int32_t l, int32_t s,
+                               int32_t m);
+/* Method 0 is exact, 1 transforms normal numbers; PoissonV does so with a mean for every number. */
+int32_t _kadiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r, double lambda);
+int32_t _kadiRngPoissonV(int32_t method, StreamState* stream, int32_t n, int32_t* r, const double* lambda);
+/* n rows of k counts: how often each category, of probability p, comes up in ntrial trials. */
+int32_t _kadiRngMultinomial(int32_t method, StreamState* stream, int32_t n, int32_t* r, int32_t ntrial, int32_t k,
+                            const double* p);
 
 /* For authors of generators and distributions ---------------------------------------------------------------------- */
 

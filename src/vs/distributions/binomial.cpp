@@ -1,0 +1,164 @@
+// Binomial numbers: by inversion for means below 30, else by rejection from a triangle, parallelogram and exponential
+// tails (Kachitvichyanukul and Schmeiser's BTPE). Both work with the smaller of p and 1 - p.
+#include <cmath>
+
+#include "vs/distributions/discrete.hpp"
+
+namespace qor::vs {
+namespace {
+
+struct Trials {
+  std::int32_t n;
+  double p;        // at most 1/2
+  double q, odds;  // 1 - p and p/q
+
+  Trials(std::int32_t n, double p) : n(n), p(p < 0.5 ? p : 1 - p), q(p < 0.5 ? 1 - p : p), odds(this->p / q) {}
+  // f(x) / f(x - 1)
+  double step(double x) const { return (n + 1.0) * odds / x - odds; }
+};
+
+struct Table {
+  double n, p, a, odds;
+  double cdf[64];
+
+  void fill(const Trials& t, std::int32_t entries) {
+    a = (t.n + 1.0) * t.odds;
+    odds = t.odds;
+    double f[64];
+    powx<HA>(1, &t.q, double(t.n), f);
+    for (std::int32_t k = 1; k < entries; ++k) f[k] = f[k - 1] * t.step(k);
+    // Each entry is the whole less the tail behind it.
+    double tail = 0;
+    for (std::int32_t k = entries; k-- > 0;) {
+      cdf[k] = tail;
+      tail += f[k];
+    }
+    for (std::int32_t k = 0; k < entries; ++k) cdf[k] = tail - cdf[k];
+  }
+};
+
+// The hat over f(x)/f(M): a triangle to p1, parallelograms to p2, the left tail to p3, the right one to p4.
+struct Hat {
+  double n, p;
+  float npq, fm, mode, p1, p2, p3, p4, share1, share2, share3, xm, xl, xr, lambda_left, lambda_right;
+  float inverse_left, inverse_right, c, inverse_c, inverse_p1, inverse_npq, odds;
+  Ratios<float, 32> ratios;
+
+  void fill(const Trials& t) {
+    const double mean = t.n * t.p, variance = mean * t.q;
+    npq = float(variance);
+    inverse_npq = float(1 / variance);
+    odds = float(t.odds);
+    fm = float(mean + t.p);
+    mode = std::trunc(fm);
+    p1 = float(std::trunc(2.195 * std::sqrt(variance) - 4.6 * t.q) + 0.5);
+    c = float(0.134 + 20.5 / (mode + 15.3));
+    xm = mode + 0.5f;
+    xl = xm - p1;
+    xr = xm + p1;
+    const double m = mode, left = m + 0.5 - p1, right = m + 0.5 + p1;
+    const auto rate = [](double a) { return a * (1 + a / 2); };
+    lambda_left = float(rate((mean + t.p - left) / (mean + t.p - left * t.p)));
+    lambda_right = float(rate((right - (mean + t.p)) / (right * t.q)));
+    inverse_left = 1 / lambda_left;
+    inverse_right = 1 / lambda_right;
+    p2 = p1 * (1 + 2 * c);
+    p3 = p2 + c * inverse_left;
+    p4 = p3 + c * inverse_right;
+    share1 = p1 / p4;
+    share2 = p2 / p4;
+    share3 = p3 / p4;
+    inverse_c = 1 / c;
+    inverse_p1 = 1 / p1;
+    ratios.fill([&](double j) { return 1 / t.step(m - j + 1); }, [&](double j) { return t.step(m + j); });
+  }
+
+  void draw(const Trials& t, StreamState& stream, std::int32_t count, std::int32_t* r) const {
+    const double m = mode, middle = m + 0.5, left = middle - p1, right = middle + p1;
+    accept_integers(stream, count, r, [&](float u, double v, double log_v, double& x) {
+      const double point = double(u) * p4;
+      if (u <= share1) {
+        x = std::trunc(point + middle - v * p1);
+        return true;
+      }
+      if (u <= share2) {
+        x = (point - p1) * inverse_c + left;
+        v = v * c + 1 - std::abs(middle - x) * inverse_p1;
+        if (v > 1) return false;
+      } else if (u <= share3) {
+        x = left + log_v * inverse_left;
+        v *= (point - p2) * lambda_left;
+      } else {
+        x = right - log_v * inverse_right;
+        v *= (point - p3) * lambda_right;
+      }
+      x = std::trunc(x);
+      return x >= 0 && x <= t.n && is_below(t, v, x);
+    });
+  }
+
+ private:
+  // Whether v <= f(x) / f(M).
+  bool is_below(const Trials& t, double v, double x) const {
+    const double m = mode, k = std::abs(x - m), variance = npq;
+    if (k <= 20 || k >= variance * 0.5 - 1) {
+      return ratios.reach(
+          v, x - m, [&](double j) { return 1 / t.step(m - j + 1); }, [&](double j) { return t.step(m + j); });
+    }
+    // Bounds of the logarithm first.
+    const double log_v = __kaddLn(v), rho = k / variance * ((k * (k / 3 + 0.625) + 1 / 6.) / variance + 0.5);
+    const double normal = -k * k / (2 * variance);
+    if (log_v < normal - rho) return true;
+    if (log_v > normal + rho) return false;
+    const double f1 = m + 1, x1 = x + 1, z = t.n + 1 - m, w = t.n - x + 1;
+    const auto series = [](double a) {
+      const double y = 1 / (a * a);
+      return ((((y / 1188 - 1 / 1680.) * y + 1 / 1260.) * y - 1 / 360.) * y + 1 / 12.) / a;
+    };
+    return log_v <= (m + 0.5) * __kaddLn(f1 / x1) + (t.n - m + 0.5) * __kaddLn(z / w) +
+                        (x - m) * __kaddLn(w / x1 * t.odds) + series(z) + series(f1) + series(x1) + series(w);
+  }
+};
+
+// The stream keeps the set-up of its last parameters; they decide which of the two it is.
+union Setup {
+  struct {
+    double n, p;
+  } key;
+  Table table;
+  Hat hat;
+};
+static_assert(sizeof(Setup) == 544 && offsetof(Hat, ratios) == 104);
+
+void binomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int32_t trials, double p) {
+  if (trials == 0) {
+    std::fill_n(r, std::max(n, 0), 0);
+    return;
+  }
+  Setup& setup = chunk<Setup>(stream, 5, {.table = {}});
+  const Trials t(trials, p);
+  const bool is_known = setup.key.n == trials && setup.key.p == p;
+  if (t.n * t.p >= 30) {
+    if (!is_known) setup.hat.fill(t);
+    setup.key = {double(trials), p};
+    setup.hat.draw(t, stream, n, r);
+  } else {
+    const std::int32_t mode = std::clamp(to_integer(t.n * t.p), 0, 29), entries = mode + 32;
+    Table& table = setup.table;
+    if (!is_known) table.fill(t, entries);
+    setup.key = {double(trials), p};
+    invert(stream, n, r, table.cdf, entries, mode, false,
+           [&](double x, double f) { return f * (table.a / x - table.odds); });
+  }
+  if (!(p < 0.5)) {
+    for (std::int32_t i = 0; i < n; ++i) r[i] = trials - r[i];
+  }
+}
+
+}  // namespace
+}  // namespace qor::vs
+
+extern "C" EXPORT int32_t _kadiRngBinomial(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t ntrial,
+                                           double p) {
+  return qor::vs::run([=] { qor::vs::binomial(*stream, n, r, ntrial, p); });
+}

@@ -1,0 +1,97 @@
+// What the distributions of integers share: inversion of a table for small means, rejection for large ones.
+#pragma once
+#include <cstdlib>
+
+#include "vs/distributions/frame.hpp"
+
+namespace qor::vs {
+
+// Fills r by inversion of cumulative probabilities cdf[0] to cdf[entries - 1], searched from the mode. Behind the table
+// next(x, p) gives the probability of x when that of x - 1 is p; where the sum stands still, the walk ends.
+// `takes_ties` says whether a number equal to an entry below the mode gives that entry or the next.
+template <class Next>
+void invert(StreamState& stream, std::int32_t n, std::int32_t* r, const double* cdf, std::int32_t entries,
+            std::int32_t mode, bool takes_ties, Next next) {
+  const auto find = [&](double u) {
+    std::int32_t x = mode;
+    if (u < cdf[x]) {
+      while (x > 0 && (u < cdf[x - 1] || (takes_ties && u == cdf[x - 1]))) --x;
+      return x;
+    }
+    while (++x < entries) {
+      if (u < cdf[x]) return x;
+    }
+    double sum = cdf[entries - 1], p = entries > 1 ? sum - cdf[entries - 2] : 0;
+    while (x < INT32_MAX) {
+      p = next(x, p);
+      if (!(sum + p > sum)) return x - 1;
+      sum += p;
+      if (u < sum) return x;
+      ++x;
+    }
+    return x;
+  };
+  constexpr std::int32_t block = 1024;
+  double u[block];
+  for (std::int32_t left = n; left > 0; left -= block, r += block) {
+    const std::int32_t count = std::min(left, block);
+    draw_uniform(stream, count, u);
+    for (std::int32_t i = 0; i < count; ++i) r[i] = find(u[i]);
+  }
+}
+
+// Probabilities of the numbers around the mode M over that of M itself: of M - 1, M - 2, ... and of M + 1, M + 2, ...
+// down(j) is f(M - j) / f(M - j + 1), and up(j) is f(M + j) / f(M + j - 1).
+template <class T, int room>
+struct Ratios {
+  T below[room], above[room];
+
+  template <class Down, class Up>
+  void fill(Down down, Up up) {
+    double low = 1, high = 1;
+    for (int j = 0; j < room; ++j) {
+      below[j] = T(low *= down(j + 1));
+      above[j] = T(high *= up(j + 1));
+    }
+  }
+  // Whether v <= f(M + distance) / f(M). Beyond the tables the ratio goes on step by step, and v may not exceed any.
+  template <class Down, class Up>
+  bool reach(double v, double distance, Down down, Up up) const {
+    if (distance == 0) return true;
+    const T* ratios = distance < 0 ? below : above;
+    const double steps = std::abs(distance);
+    if (steps <= room) return v <= ratios[int(steps) - 1];
+    double ratio = ratios[room - 1];
+    for (double j = room; v <= ratio; ratio *= distance < 0 ? down(j) : up(j)) {
+      if (j++ == steps) return true;
+    }
+    return false;
+  }
+};
+
+// Rejection from pairs (u, v) of Ts: attempt(u, v, ln v, x) sets x and tells whether it is taken.
+template <class T = float, class Attempt>
+void accept_integers(StreamState& stream, std::int32_t n, std::int32_t* r, Attempt attempt) {
+  T pairs[2 * most_candidates], log_v[most_candidates];
+  accept<T>(
+      stream, n, r,
+      [&](std::int32_t m, const T* u) {
+        std::copy_n(u, 2 * m, pairs);
+        for (std::int32_t i = 0; i < m; ++i) log_v[i] = u[2 * i + 1];
+        ln(m, log_v, log_v);
+      },
+      [&](std::int32_t i, std::int32_t& result) {
+        double x = 0;
+        if (!attempt(pairs[2 * i], pairs[2 * i + 1], log_v[i], x)) return false;
+        result = to_integer(x);
+        return true;
+      });
+}
+
+// Stirling's series: ln x! = (x + 1/2) ln x - x + ln sqrt(2 pi) + series.
+inline double stirling_series(double x) {
+  const double y = 1 / (x * x);
+  return (1 / 12. - (1 / 360. - y / 1260) * y) / x;
+}
+
+}  // namespace qor::vs

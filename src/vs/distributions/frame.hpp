@@ -1,0 +1,203 @@
+// What the distributions share. Each turns the uniform numbers of a stream, in their order, into its own; nothing else
+// decides its results, so that one long call gives the numbers of many short ones.
+//
+//   template <class T>
+//   std::int32_t gumbel(std::int32_t, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
+//     return run(any_error<T>, [&] {            errors of vector math give a large finite number
+//       draw_exponential(stream, n, r);          draws throw what goes wrong, and run returns it
+//       ln(n, r, r);                             vector math over the whole array
+//       for (std::int32_t i = 0; i < n; ++i) r[i] = r[i] * beta + a;
+//     });
+//   }
+//   QOR_DISTRIBUTION(Gumbel, gumbel, 2)          the entries for float and double, with two parameters
+#pragma once
+#include <immintrin.h>
+#include <qor/random.h>
+#include <qor/vector_math.h>
+
+#include <algorithm>
+#include <cstdint>
+
+#include "vm/frame/state.hpp"
+
+#define EXPORT [[gnu::visibility("default")]]
+
+namespace qor::vs {
+
+// A negative status on its way to `run`.
+struct Failed {
+  std::int32_t status;
+};
+inline void check(std::int32_t status) {
+  if (status < 0) throw Failed{status};
+}
+
+// The exceptions of the floating-point units are masked while this lives; the flags that they raise are dropped.
+class ExceptionsMasked {
+ public:
+  ExceptionsMasked();
+  ~ExceptionsMasked();
+  ExceptionsMasked(const ExceptionsMasked&) = delete;
+
+ private:
+  std::uint16_t x87_;
+  std::uint32_t sse_;
+};
+
+// Errors of vector math go to this callback alone while it lives.
+class ErrorsTo {
+ public:
+  explicit ErrorsTo(ZemErrorCallBack callback) : mode_(ZEM_ERRMODE_CALLBACK), before_(_zemSetErrorCallBack(callback)) {}
+  ~ErrorsTo() { _zemSetErrorCallBack(before_); }
+
+ private:
+  vm::ScopedMode mode_;
+  ZemErrorCallBack before_;
+};
+
+// Callbacks that put the logarithm of the smallest positive number in the place of the result: whatever went wrong, or
+// for a logarithm of zero alone.
+template <class T>
+inline constexpr double ln_smallest = sizeof(T) == 4 ? -103.2789306640625 : -744.4400719213812;
+template <class T>
+std::int32_t any_error(ZemErrorContext* context) {
+  context->res1 = context->res2 = ln_smallest<T>;
+  return 0;
+}
+template <class T>
+std::int32_t singularity(ZemErrorContext* context) {
+  return context->status == ZEM_SINGULARITY ? any_error<T>(context) : 0;
+}
+
+// Runs the body and returns its status. It stays a function of its own, so that none of its arithmetic moves out of the
+// brackets around it.
+template <class Body>
+[[gnu::noinline]] std::int32_t run(Body body) {
+  try {
+    body();
+    return RngOk;
+  } catch (const Failed& failed) {
+    return failed.status;
+  }
+}
+template <class Body>
+std::int32_t run(ZemErrorCallBack callback, Body body) {
+  const ExceptionsMasked masked;
+  const ErrorsTo errors(callback);
+  return run(body);
+}
+
+// Numbers from a stream, for the bodies of `run`: uniform ones from a to b, normal ones by a method, exponential ones.
+#define QOR_DRAWS(t, T)                                                                                           \
+  inline void draw_uniform(StreamState& stream, std::int32_t n, T* r, T a = 0, T b = 1) {                         \
+    check(_kad##t##RngUniform(0, &stream, n, r, a, b));                                                           \
+  }                                                                                                               \
+  inline void draw_normal(StreamState& stream, std::int32_t method, std::int32_t n, T* r, T a = 0, T sigma = 1) { \
+    check(_kad##t##RngGaussian(method, &stream, n, r, a, sigma));                                                 \
+  }                                                                                                               \
+  inline void draw_exponential(StreamState& stream, std::int32_t n, T* r) {                                       \
+    check(_kad##t##RngExponential(0, &stream, n, r, 0, 1));                                                       \
+  }
+QOR_DRAWS(s, float)
+QOR_DRAWS(d, double)
+#undef QOR_DRAWS
+
+// Vector math as the distributions use it: ln(n, a, r). The usual level is low accuracy for floats, and for doubles the
+// fastest, whose results have the bits of a float; ln<HA>(n, a, r) asks for another.
+enum Level { LA, HA, EP, usual };
+#define QOR_FUNCTION(name, F)                                                 \
+  template <Level level = usual, class T, class... More>                      \
+  void name(std::int32_t n, const T* a, More... more) {                       \
+    if (n <= 0) return;                                                       \
+    const vm::ScopedMode keep_subnormals(ZEM_FTZDAZ_OFF);                     \
+    if constexpr (sizeof(T) == 4)                                             \
+      qor_zem_kernel_s##F##_ttab[level == usual ? LA : level](n, a, more...); \
+    else                                                                      \
+      qor_zem_kernel_d##F##_ttab[level == usual ? EP : level](n, a, more...); \
+  }
+QOR_FUNCTION(ln, Ln)
+QOR_FUNCTION(log1p, Log1p)
+QOR_FUNCTION(exp, Exp)
+QOR_FUNCTION(expm1, Expm1)
+QOR_FUNCTION(sqrt, Sqrt)
+QOR_FUNCTION(sin, Sin)
+QOR_FUNCTION(sin_cos, SinCos)
+QOR_FUNCTION(tan, Tan)
+QOR_FUNCTION(erf, Erf)
+QOR_FUNCTION(erf_inv, ErfInv)
+QOR_FUNCTION(powx, Powx)
+#undef QOR_FUNCTION
+template <Level level = usual, class T>
+T ln_of(T x) {
+  ln<level>(1, &x, &x);
+  return x;
+}
+template <Level level = usual, class T>
+T exp_of(T x) {
+  exp<level>(1, &x, &x);
+  return x;
+}
+
+// Of single numbers.
+inline double ln_of_one(double x) { return __kaddLn(x); }
+inline float ln_of_one(float x) { return __kadsLn(x); }
+
+// The processor's conversion: what is no 32-bit integer becomes the smallest one.
+inline std::int32_t to_integer(float x) { return _mm_cvttss_si32(_mm_set_ss(x)); }
+inline std::int32_t to_integer(double x) { return _mm_cvttsd_si32(_mm_set_sd(x)); }
+
+// Bit 30 of the method: results are kept within their bounds.
+constexpr bool is_accurate(std::int32_t method) { return method & 0x40000000; }
+template <class T>
+T at_least(T bound, T x) {
+  return x < bound ? bound : x;
+}
+// r = r scale + shift, not below the shift if `accurate`.
+template <class T>
+void scale(std::int32_t n, T* r, T scale, T shift, bool accurate = false) {
+  for (std::int32_t i = 0; i < n; ++i) r[i] = r[i] * scale + shift;
+  if (accurate) {
+    for (std::int32_t i = 0; i < n; ++i) r[i] = at_least(shift, r[i]);
+  }
+}
+
+// Rejection: every candidate is made of two uniform numbers. `prepare(m, u)` gets m pairs and computes what is best
+// computed for many; `attempt(i, x)` then takes candidate i or not. There are never more candidates than numbers still
+// missing, so that none is lost.
+inline constexpr std::int32_t most_candidates = 512;
+template <class T, class Prepare, class Attempt>
+void accept(StreamState& stream, std::int32_t n, auto* r, Prepare prepare, Attempt attempt) {
+  T u[2 * most_candidates];
+  for (std::int32_t done = 0; done < n;) {
+    const std::int32_t m = std::min(n - done, most_candidates);
+    draw_uniform(stream, 2 * m, u);
+    prepare(m, u);
+    for (std::int32_t i = 0; i < m; ++i) done += attempt(i, r[done]);
+  }
+}
+
+// The chunk of the stream that holds a Record; `initial` when there is none yet, or when it came with another size.
+// (Without `initial`, zeros.)
+void* chunk_data(StreamState& stream, std::uint32_t id, std::uint32_t size, const void* initial);
+template <class Record>
+Record& chunk(StreamState& stream, std::uint32_t id, const Record& initial = {}) {
+  return *static_cast<Record*>(chunk_data(stream, id, sizeof(Record), &initial));
+}
+
+}  // namespace qor::vs
+
+// Defines _kadsRngName and _kaddRngName, which call function(method, stream, n, r, parameters...).
+#define QOR_DISTRIBUTION(Name, function, count)        \
+  QOR_DISTRIBUTION_OF(s, float, Name, function, count) \
+  QOR_DISTRIBUTION_OF(d, double, Name, function, count)
+#define QOR_DISTRIBUTION_OF(t, T, Name, function, count)                                             \
+  extern "C" EXPORT int32_t _kad##t##Rng##Name(int32_t method, StreamState* stream, int32_t n, T* r, \
+                                               QOR_PARAMETERS_##count(T)) {                          \
+    return qor::vs::function(method, *stream, n, r, QOR_ARGUMENTS_##count);                          \
+  }
+#define QOR_PARAMETERS_2(T) T a, T b
+#define QOR_PARAMETERS_3(T) T a, T b, T c
+#define QOR_PARAMETERS_4(T) T a, T b, T c, T d
+#define QOR_ARGUMENTS_2 a, b
+#define QOR_ARGUMENTS_3 a, b, c
+#define QOR_ARGUMENTS_4 a, b, c, d

@@ -1,0 +1,135 @@
+// Distributions whose inverse is an elementary function of one or two uniform numbers.
+#include <cmath>
+
+#include "vs/distributions/frame.hpp"
+
+namespace qor::vs {
+namespace {
+
+template <class T>
+std::int32_t exponential(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
+  return run(any_error<T>, [&] {
+    draw_uniform(stream, n, r);
+    ln(n, r, r);
+    scale(n, r, -beta, a, is_accurate(method));
+  });
+}
+
+template <class T>
+std::int32_t gumbel(std::int32_t, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
+  return run(any_error<T>, [&] {
+    draw_exponential(stream, n, r);
+    ln(n, r, r);
+    scale(n, r, beta, a);
+  });
+}
+
+template <class T>
+std::int32_t laplace(std::int32_t, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
+  return run(any_error<T>, [&] {
+    constexpr std::int32_t block = 1024;
+    T u[2 * block];
+    for (std::int32_t left = n; left > 0; left -= block, r += block) {
+      const std::int32_t count = std::min(left, block);
+      draw_uniform(stream, 2 * count, u);
+      for (std::int32_t i = 0; i < count; ++i) r[i] = u[2 * i];
+      ln(count, r, r);
+      for (std::int32_t i = 0; i < count; ++i) r[i] = r[i] * (u[2 * i + 1] <= T(0.5) ? -beta : beta) + a;
+    }
+  });
+}
+
+// -ln u
+template <class T>
+void draw_negative_log(StreamState& stream, std::int32_t n, T* r) {
+  draw_uniform(stream, n, r);
+  ln(n, r, r);
+  for (std::int32_t i = 0; i < n; ++i) r[i] = -r[i];
+}
+
+template <class T>
+std::int32_t rayleigh(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
+  return run(singularity<T>, [&] {
+    draw_negative_log(stream, n, r);
+    sqrt(n, r, r);
+    scale(n, r, beta, a, is_accurate(method));
+  });
+}
+
+template <class T>
+std::int32_t weibull(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T alpha, T a, T beta) {
+  return run(singularity<T>, [&] {
+    draw_negative_log(stream, n, r);
+    if (alpha != 1) powx(n, r, 1 / alpha, r);
+    scale(n, r, beta, a, is_accurate(method));
+  });
+}
+
+template <class T>
+std::int32_t cauchy(std::int32_t, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
+  return run([&] {
+    constexpr T quarter_turn = T(1.5707963267948966);
+    draw_uniform(stream, n, r, -quarter_turn, quarter_turn);
+    tan(n, r, r);
+    scale(n, r, beta, a);
+  });
+}
+
+template <class T>
+std::int32_t lognormal(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T a, T sigma, T b, T beta) {
+  return run([&] {
+    draw_normal(stream, method == 0 ? 1 : 2, n, r, a, sigma);
+    exp(n, r, r);
+    scale(n, r, beta, b, is_accurate(method));
+  });
+}
+
+// Distributions of integers draw floats.
+template <class Transform>
+void transform_uniform(StreamState& stream, std::int32_t n, std::int32_t* r, Transform transform) {
+  constexpr std::int32_t block = 1024;
+  float u[block];
+  for (std::int32_t left = n; left > 0; left -= block, r += block) {
+    const std::int32_t count = std::min(left, block);
+    draw_uniform(stream, count, u);
+    transform(count, u, r);
+  }
+}
+
+}  // namespace
+}  // namespace qor::vs
+
+using namespace qor::vs;
+QOR_DISTRIBUTION(Exponential, exponential, 2)
+QOR_DISTRIBUTION(Gumbel, gumbel, 2)
+QOR_DISTRIBUTION(Laplace, laplace, 2)
+QOR_DISTRIBUTION(Rayleigh, rayleigh, 2)
+QOR_DISTRIBUTION(Weibull, weibull, 3)
+QOR_DISTRIBUTION(Cauchy, cauchy, 2)
+QOR_DISTRIBUTION(Lognormal, lognormal, 4)
+
+extern "C" {
+
+EXPORT int32_t _kadiRngBernoulli(int32_t, StreamState* stream, int32_t n, int32_t* r, double p) {
+  return run([=] {
+    const auto bound = float(p);
+    // A uniform number can be rounded to 1.
+    const bool always = bound >= 1 || (std::isnan(bound) && !std::signbit(bound));
+    transform_uniform(*stream, n, r, [=](std::int32_t count, const float* u, std::int32_t* x) {
+      for (std::int32_t i = 0; i < count; ++i) x[i] = always | (u[i] < bound);
+    });
+  });
+}
+
+// The number of failures before a success: ln u / ln(1 - p).
+EXPORT int32_t _kadiRngGeometric(int32_t, StreamState* stream, int32_t n, int32_t* r, double p) {
+  return run(any_error<float>, [=] {
+    const auto factor = float(1 / __kaddLn(1 - p));
+    transform_uniform(*stream, n, r, [=](std::int32_t count, float* u, std::int32_t* x) {
+      ln(count, u, u);
+      for (std::int32_t i = 0; i < count; ++i) x[i] = to_integer(std::floor(u[i] * factor));
+    });
+  });
+}
+
+}  // extern "C"

@@ -1,0 +1,196 @@
+// What the entries of the distributions promise beyond their laws: bounds, statuses, what a call leaves behind, and
+// streams that give the rarest numbers.
+#include <immintrin.h>
+#include <qor/vector_math.h>
+
+#include <cfenv>
+#include <cmath>
+#include <limits>
+
+#include "platform/core_library.hpp"
+#include "vs/rng/stream.hpp"
+
+using test::Stream;
+
+namespace {
+
+// A stream that gives one number for ever.
+class Constant {
+ public:
+  explicit Constant(double u) {
+    std::fill_n(doubles_, room, u);
+    std::fill_n(floats_, room, float(u));
+    __kaddNewAbstractStream(&doubles_stream_, room, doubles_, 0, 1,
+                            [](auto*, auto*, auto*, auto*, int32_t* most, auto*) { return *most; });
+    __kadsNewAbstractStream(&floats_stream_, room, floats_, 0, 1,
+                            [](auto*, auto*, auto*, auto*, int32_t* most, auto*) { return *most; });
+  }
+  ~Constant() {
+    __kadDeleteStream(&doubles_stream_);
+    __kadDeleteStream(&floats_stream_);
+  }
+  StreamState* doubles() { return doubles_stream_; }
+  StreamState* floats() { return floats_stream_; }
+
+ private:
+  static constexpr int room = 16;
+  double doubles_[room];
+  float floats_[room];
+  StreamState *doubles_stream_, *floats_stream_;
+};
+
+TEST(DistributionEntries, LogarithmsOfZeroStayFinite) {
+  Constant zero(0);
+  double d;
+  float f;
+  _zemClearErrStatus();
+  _kaddRngExponential(0, zero.doubles(), 1, &d, 1, 2);
+  EXPECT_EQ(d, 1 + 744.4400719213812 * 2);
+  EXPECT_EQ(_zemGetErrStatus(), ZEM_SINGULARITY);
+  _kadsRngExponential(0, zero.floats(), 1, &f, 0, 1);
+  EXPECT_EQ(f, 103.2789306640625f);
+  _kaddRngRayleigh(0, zero.doubles(), 1, &d, 0, 1);
+  EXPECT_NEAR(d, 27.284429111150214, 1e-6);
+  _kaddRngGumbel(0, zero.doubles(), 1, &d, 0, 1);
+  EXPECT_NEAR(d, 6.612632354487146, 1e-6);
+  _kaddRngGaussian(2, zero.doubles(), 1, &d, 0, 1);  // -1 for the inverse
+  EXPECT_NEAR(d, -5.8635847487551676 * M_SQRT2, 1e-12);
+  _kaddRngChiSquare(0, zero.doubles(), 1, &d, 4);
+  EXPECT_EQ(d, 1488.8801438427624);
+  _kaddRngGaussian(1, zero.doubles(), 1, &d, 0, 1);
+  EXPECT_EQ(d, 0);
+  _kaddRngGaussian(1, zero.doubles(), 1, &d, 0, 1);  // the pair's other number
+  EXPECT_NEAR(d, 38.58600969059592, 1e-6);
+  _zemClearErrStatus();
+}
+
+TEST(DistributionEntries, ExtremeNumbersComeToAnEnd) {
+  const double top = std::nextafter(1, 0);
+  for (const double u : {0., top, 1.}) {
+    Constant constant(u);
+    int r;
+    EXPECT_EQ(_kadiRngBinomial(0, constant.doubles(), 1, &r, 2000000000, 1e-8), 0);
+    EXPECT_TRUE(r >= 0 && r <= 2000000000) << r;
+    EXPECT_EQ(_kadiRngPoisson(0, constant.doubles(), 1, &r, 5), 0);
+    EXPECT_TRUE(r >= 0 && r < 100) << r;
+    EXPECT_EQ(_kadiRngHypergeometric(0, constant.doubles(), 1, &r, 100, 10, 20), 0);
+    EXPECT_TRUE(r >= 0 && r <= 10) << r;
+    EXPECT_EQ(_kadiRngNegbinomial(0, constant.doubles(), 1, &r, 2, 0.1), 0);
+    EXPECT_TRUE(r >= 0 && r < 1000) << r;
+    const double p[] = {0, 0.5, 0.499, 0};
+    int row[4];
+    EXPECT_EQ(_kadiRngMultinomial(0, constant.floats(), 1, row, 0, 4, p), 0);
+    EXPECT_EQ(_kadiRngBernoulli(0, constant.floats(), 1, &r, 1), 0);
+    EXPECT_EQ(r, 1);
+  }
+  double d;
+  float f;
+  EXPECT_EQ(_kaddRngBeta(0, Stream(BrngMT19937), 1, &d, 1e200, 3e200, 0, 1), 0);
+  EXPECT_EQ(d, 0.25);
+  EXPECT_EQ(_kadsRngBeta(0, Stream(BrngMT19937), 1, &f, 1e30f, 1e30f, 0, 1), 0);
+  EXPECT_EQ(f, 0.5f);
+  EXPECT_EQ(_kaddRngGamma(0, Stream(BrngMT19937), 1, &d, -1, 0, 1), 0);
+  EXPECT_TRUE(std::isnan(d));
+}
+
+TEST(DistributionEntries, IntegersAndBits) {
+  const Stream stream(BrngMT19937), copy(stream), other(stream), third(stream);
+  std::uint32_t words[6];
+  std::uint64_t pairs[3];
+  const std::vector<std::uint32_t> raw = third.words(6);
+  EXPECT_EQ(_kadiRngUniformBits32(0, stream, 6, words), 0);
+  EXPECT_EQ(_kadiRngUniformBits64(0, copy, 3, pairs), 0);
+  for (int i = 0; i < 6; ++i) {
+    EXPECT_EQ(words[i], raw[i]);
+    EXPECT_EQ(std::uint32_t(pairs[i / 2] >> 32 * (i % 2)), raw[i]);
+  }
+  const Stream mcg(BrngMCG59), mcg_copy(mcg);
+  std::vector<std::uint32_t> top(3000);
+  EXPECT_EQ(_kadiRngUniformBits32(0, mcg, 3000, top.data()), 0);
+  const std::vector<std::uint32_t> whole = mcg_copy.words(3000);
+  for (int i = 0; i < 3000; ++i) {
+    EXPECT_EQ(top[i], std::uint32_t((whole[2 * i] | std::uint64_t(whole[2 * i + 1]) << 32) >> 27));
+  }
+  // Words that hold less than 32 random bits; member 3 of WH stands where another table has a twister.
+  for (const std::uint32_t id : {std::uint32_t(BrngMCG31M1), std::uint32_t(BrngWH), 7u, std::uint32_t(BrngSobol)}) {
+    EXPECT_EQ(_kadiRngUniformBits32(0, Stream(id), 1, words), RngErrorNoBits) << id;
+    EXPECT_EQ(_kadiRngUniformBits64(0, Stream(id), 1, pairs), RngErrorNoBits) << id;
+  }
+}
+
+TEST(DistributionEntries, Statuses) {
+  const Stream stream(BrngMT19937);
+  double d[4];
+  int r[4] = {9, 9, 9, 9};
+  EXPECT_EQ(_kaddRngGaussian(3, stream, 1, d, 0, 1), -2);
+  EXPECT_EQ(_kaddRngGaussian(RngAccurate, stream, 1, d, 0, 1), -2);
+  EXPECT_EQ(_kadiRngPoisson(2, stream, 1, r, 5), -2);
+  const double negative[] = {1.5, -0.5}, short_of_one[] = {0.5, 0.49};
+  EXPECT_EQ(_kadiRngMultinomial(0, stream, 1, r, 10, 2, negative), RngErrorProbabilities);
+  EXPECT_EQ(_kadiRngMultinomial(0, stream, 1, r, 10, 2, short_of_one), RngErrorProbabilities);
+  EXPECT_EQ(_kadiRngMultinomial(0, stream, 1, r, 10, 0, negative), RngErrorProbabilities);
+  EXPECT_EQ(_kadiRngHypergeometric(0, stream, 1, r, 10, 11, 3), RngErrorArgument);
+  EXPECT_EQ(r[0], 9);
+  EXPECT_EQ(_kadiRngMultinomial(0, stream, 1, r, 0, 2, negative), 0);
+  EXPECT_EQ(r[1], 0);
+  EXPECT_EQ(_kadiRngBinomial(0, stream, -1, r, 100, 0.5), 0);
+  EXPECT_EQ(_kaddRngGamma(0, stream, 0, d, 2, 0, 1), 0);
+  EXPECT_EQ(__kadGetNumChunks(stream), 2);
+}
+
+// A set-up that came with another size, as from a damaged file, is made anew.
+TEST(DistributionEntries, DontTrustSavedSetups) {
+  int r, wanted;
+  const auto draw = [](StreamState* stream, int* r) {
+    int x[4];
+    EXPECT_EQ(_kadiRngPoisson(0, stream, 1, x, 50), 0);
+    EXPECT_EQ(_kadiRngNegbinomial(0, stream, 1, x + 1, 30, 0.1), 0);
+    EXPECT_EQ(_kadiRngBinomial(0, stream, 1, x + 2, 100, 0.5), 0);
+    EXPECT_EQ(_kadiRngHypergeometric(0, stream, 1, x + 3, 1000, 500, 400), 0);
+    *r = x[0] + x[1] + x[2] + x[3];
+  };
+  const Stream stream(BrngMT19937), copy(stream);
+  draw(copy, &wanted);
+  for (const std::uint32_t id : {3u, 4u, 5u, 6u}) {
+    void* data = qor::allocate(8);
+    std::memset(data, 0, 8);
+    ASSERT_EQ(__kadAddChunk(stream, id, nullptr, data, 8), 0);
+  }
+  draw(stream, &r);
+  EXPECT_EQ(r, wanted);
+}
+
+TEST(DistributionEntries, LeaveTheThreadAsItWas) {
+  const auto callback = [](ZemErrorContext*) -> std::int32_t { return 0; };
+  const ZemErrorCallBack mine = callback;
+  _zemSetErrorCallBack(mine);
+  const std::uint32_t mode = _zemGetMode(), csr = _mm_getcsr() & ~0x80u;  // invalid operations trap
+  _mm_setcsr(csr);
+  std::uint16_t x87, after;
+  asm volatile("fnstcw %0" : "=m"(x87));
+  double d[100];
+  int r[100];
+  const Stream stream(BrngMT19937);
+  _kaddRngGamma(0, stream, 100, d, 0.3, 0, 1);
+  _kaddRngGumbel(0, stream, 100, d, 0, 1);
+  _kadiRngHypergeometric(0, stream, 100, r, 1000, 500, 400);
+  EXPECT_EQ(_mm_getcsr(), csr);
+  _mm_setcsr(csr | 0x80);
+  asm volatile("fnstcw %0" : "=m"(after));
+  EXPECT_EQ(after, x87);
+  EXPECT_EQ(_zemGetMode(), mode);
+  EXPECT_EQ(_zemGetErrorCallBack(), mine);
+  _zemClearErrorCallBack();
+}
+
+TEST(DistributionEntries, AccurateResultsKeepTheirBounds) {
+  constexpr int n = 100000;
+  std::vector<float> f(n);
+  const Stream stream(BrngMT19937);
+  _kadsRngUniform(RngAccurate, stream, n, f.data(), 0.1f, 0.1000001f);
+  for (float x : f) ASSERT_TRUE(x >= 0.1f && x <= 0.1000001f);
+  _kadsRngBeta(RngAccurate, stream, n, f.data(), 0.1f, 0.2f, 0.3f, 0.6f);
+  for (float x : f) ASSERT_TRUE(x >= 0.3f && x <= 0.3f + 0.6f);
+}
+
+}  // namespace
