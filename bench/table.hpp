@@ -32,8 +32,12 @@ class Table : public benchmark::BenchmarkReporter {
     std::puts("");
     for (auto& [name, time] : rows_) {
       std::printf("%-24s", name.c_str());
-      for (const std::string& column : columns_) print(time.count(column), time[column], 12);
-      for (const auto& [one, other] : ratios_) print(time[one] > 0 && time[other] > 0, time[other] / time[one], 20);
+      const auto known = [&](const std::string& column) { return time.count(column) > 0; };
+      for (const std::string& column : columns_) print(known(column), known(column) ? time[column] : 0, 12);
+      for (const auto& [one, other] : ratios_) {
+        const bool both = known(one) && known(other);
+        print(both, both ? time[other] / time[one] : 0, 20);
+      }
       std::puts("");
     }
   }
