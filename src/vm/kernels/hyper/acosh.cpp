@@ -39,10 +39,10 @@ QOR_INLINE Pair<Vec<double, N>> precise_root(Pair<Vec<double, N>> a) {
   const V inverse_power = as<double>((std::int64_t{2047} << 52) - (half << 1));
   const V power = as<double>(half + (std::int64_t{511} << 52));
   const V y = a.high * inverse_power, y_low = a.low * inverse_power;
-  const V scaled = y * 4194305.0, head = scaled - (scaled - y), rest = (y - head) + y_low;  // 2^22 + 1
+  const V scaled = y * (0x1p22 + 1), head = scaled - (scaled - y), rest = (y - head) + y_low;
   // The row is the nearest 256th of the significand, in the second half of the table from 2 on.
   const V significand = as<double>((as<std::int64_t>(y) & 0x000FFFFFFFFFFFFF) | 0x3FF0000000000000);
-  const auto row = (as<std::int64_t>(significand + 17592186044417.0) & 511) + ((y >= 2.0) & 256);
+  const auto row = (as<std::int64_t>(significand + (0x1p44 + 1)) & 511) + ((y >= 2.0) & 256);
   const V inverse = gather(tables::inverse_root_512, row), inverse2 = inverse * inverse;
   const V e = rest * inverse2 + (head * inverse2 - 1.0);
   const V series = polynomial(e, -0.5, 0.375, -0.3125, 0.2734375, -0.24609375, 0.2255859375, -0.20947265625) * e;
@@ -51,7 +51,7 @@ QOR_INLINE Pair<Vec<double, N>> precise_root(Pair<Vec<double, N>> a) {
 
 struct AcoshDouble : Acosh<double> {
   static constexpr float ulp = 0.52;
-  static constexpr int registers = 4;
+  static constexpr int registers = 6;
   static constexpr Environment environment = callers_environment;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
@@ -77,6 +77,15 @@ struct AcoshDouble : Acosh<double> {
   }
 };
 
+template <int N>
+QOR_INLINE Vec<float, N> fitted_series(Vec<float, N> e) {
+  return inverse_root_series(e);
+}
+template <int N>
+QOR_INLINE Vec<double, N> fitted_series(Vec<double, N> e) {
+  return polynomial(e, 0.5, 0.37499999999999967, 0.31249999999999967, 0.27343751848758524, 0.24609376763339827) * e;
+}
+
 template <class T>
 struct AcoshStrided : Acosh<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsAcoshI" : "vdAcoshI";
@@ -88,13 +97,7 @@ struct AcoshStrided : Acosh<T> {
     const auto minus = x - T(1), plus = x + T(1), plus_lost = (x - plus) + T(1);
     const auto minus_head = without_last<cut>(minus), plus_head = without_last<cut>(plus);
     const auto rest = plus_head * (minus - minus_head) + ((plus - plus_head) + plus_lost) * minus;
-    const auto [s, s_low] = root(ordered_sum(minus_head * plus_head, rest), [](auto e) {
-      if constexpr (sizeof(T) == 4)
-        return polynomial(e, 0.5f, 0.375f, 0.3125f) * e;
-      else
-        return polynomial(e, 0.5, 0.37499999999999967, 0.31249999999999967, 0.27343751848758524, 0.24609376763339827) *
-               e;
-    });
+    const auto [s, s_low] = root(ordered_sum(minus_head * plus_head, rest), [](auto e) { return fitted_series(e); });
     r = ln_one_plus(ordered_sum(minus + s, s_low), x);
     return (x <= T(1)) | not_finite(x);
   }

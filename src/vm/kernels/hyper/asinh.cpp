@@ -19,12 +19,7 @@ struct Asinh {
     const auto size = abs(x), head = without_last<cut>(size);
     const auto square = head * head, rest = (size + head) * (size - head);
     const auto y = square + T(1);
-    const auto [s, s_low] = root(Pair{y, ((T(1) - y) + square) + rest}, [](auto e) {
-      if constexpr (sizeof(T) == 4)
-        return polynomial(e, 0.5f, 0.375f, 0.3125f) * e;
-      else
-        return polynomial(e, 0.5, 0.375, 0.3125, 0.2734375, 0.24609375) * e;
-    });
+    const auto [s, s_low] = root(Pair{y, ((T(1) - y) + square) + rest}, [](auto e) { return inverse_root_series(e); });
     const auto above_one = ordered_sum(s - T(1), s_low);
     // For small x, sqrt(1 + 2 t) - 1 = t - t^2/2 + t^3/2
     const auto t = (rest + square) * T(0.5), t2 = t * t;

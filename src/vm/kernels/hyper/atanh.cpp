@@ -8,7 +8,8 @@ namespace {
 template <class T, int N>
 QOR_INLINE Pair<Vec<T, N>> quotient(Vec<T, N> size) {
   const auto d = T(1) - size, d_head = without_last<12>(d), d_low = (d - d_head) + ((T(1) - d) - size);
-  const auto inverse = without_last < sizeof(T) == 4 ? 12 : 41 > (reciprocal_estimate(d_head));
+  constexpr int cut_estimate = sizeof(T) == 4 ? 12 : 41;
+  const auto inverse = without_last<cut_estimate>(reciprocal_estimate(d_head));
   const auto e = (T(1) - d_head * inverse) - d_low * inverse, e2 = e * e;
   // 1/(1 - e) - 1 to as many terms as count
   const auto series = sizeof(T) == 4 ? e2 + e : ((e2 * e + e) * (e2 + e)) + e;

@@ -17,8 +17,18 @@ QOR_INLINE Vec<T, N> ln_one_plus(Pair<Vec<T, N>> w, Vec<T, N> x) {
   return ln_of_sum(sum, exponent, zero_where(large, w.low));
 }
 
+// (1 - e)^(-1/2) - 1, to as many terms as count.
+template <int N>
+QOR_INLINE Vec<float, N> inverse_root_series(Vec<float, N> e) {
+  return polynomial(e, 0.5f, 0.375f, 0.3125f) * e;
+}
+template <int N>
+QOR_INLINE Vec<double, N> inverse_root_series(Vec<double, N> e) {
+  return polynomial(e, 0.5, 0.375, 0.3125, 0.2734375, 0.24609375) * e;
+}
+
 // The square root of y as a number and what it lacks. An estimate of 1/sqrt(y) with few digits makes the first product
-// exact; `series` is (1 - e)^(-1/2) - 1.
+// exact; `series` is that above, or better fitted.
 template <class T, int N, class Series>
 QOR_INLINE Pair<Vec<T, N>> root(Pair<Vec<T, N>> y, Series series) {
   constexpr int cut = sizeof(T) == 4 ? 16 : 24, cut_estimate = sizeof(T) == 4 ? 16 : 41;
@@ -28,8 +38,8 @@ QOR_INLINE Pair<Vec<T, N>> root(Pair<Vec<T, N>> y, Series series) {
   return {s, (s + t) * series(e) + t};
 }
 
-// ln(a.high + a.low) for a.high >= 1 and a small a.low, right to 0.51 units in any rounding; twice that number's if the
-// bias of its exponent is given as 1022.
+// ln(a.high + a.low) for a.high >= 1 and a small a.low, to 0.51 units in the last place; the caller may round in any
+// direction. A bias of 1022 adds ln2.
 template <int N>
 QOR_INLINE Vec<double, N> precise_ln(Pair<Vec<double, N>> a, double bias = 1023) {
   // a = 2^k (m + low)
@@ -38,11 +48,11 @@ QOR_INLINE Vec<double, N> precise_ln(Pair<Vec<double, N>> a, double bias = 1023)
   const auto m = as<double>((bits & 0x000FFFFFFFFFFFFF) | 0x3FF0000000000000);
   const auto low = a.low * as<double>(0x7FE0000000000000 - (bits & 0x7FF0000000000000));
   // The nearest j/64 to m - 1 chooses the factor r, next to 1/m.
-  const auto row = as<std::int64_t>(m + 70368744177665.0) & 127;
-  const auto r = gather(tables::ln_64, row, 0), log_high = gather(tables::ln_64, row, 1),
-             log_low = gather(tables::ln_64, row, 2);
+  const auto row = as<std::int64_t>(m + (0x1p46 + 1)) & 127;
+  const auto r = gather(tables::ln_64, row, 0);
+  const auto [log_high, log_low] = gather_pairs(tables::ln_64, row, 1);
   const auto m_high = (m + 0x1p21) - 0x1p21;
-  const auto u_high = m_high * r - 1.0, u_low = ((m - m_high) + low) * r, u = u_high + u_low;
+  const auto u_high = in_step(m_high * r - 1.0), u_low = ((m - m_high) + low) * r, u = u_high + u_low;
   const auto high = u_high + (k * 0x1.62e42fefa38p-1 + log_high);
   const auto rest = u_low + (k * 0x1.ef35793c7673p-45 + log_low);
   const auto series = polynomial(u, -0.5, 0.33333333333334386, -0.25000000000003386, 0.19999999911565072,
