@@ -39,18 +39,15 @@ int kernel(const Search<T>& search, const T* site, std::int64_t count, void* cur
 }  // namespace
 }  // namespace qor::df
 
+#define SEARCH(name)                                                                                          \
+  {                                                                                                           \
+    qor::df::Method::name, nx, x, method_scalar, nbins, reinterpret_cast<const DfCellBins*>(bins), search_cb, \
+        search_params, limit_side                                                                             \
+  }
 #define KERNEL(T, t, name, form, Cell, Cursor)                                             \
   int32_t qor_df_kernel_##t##DF##name##Search1D##form QOR_DF_SEARCH_ARGUMENTS(T, t) {      \
     (void)datahint, (void)flags;                                                           \
-    const qor::df::Search<T> search = {qor::df::Method::name,                              \
-                                       nx,                                                 \
-                                       x,                                                  \
-                                       method_scalar,                                      \
-                                       nbins,                                              \
-                                       reinterpret_cast<const DfCellBins*>(bins),          \
-                                       search_cb,                                          \
-                                       search_params,                                      \
-                                       limit_side};                                        \
+    const qor::df::Search<T> search = SEARCH(name);                                        \
     return qor::df::kernel<T, Cell, Cursor>(search, site, nsite, cursor, cell, site_done); \
   }
 #define KERNELS(T, t, name)                                                                             \
@@ -58,15 +55,7 @@ int kernel(const Search<T>& search, const T* site, std::int64_t count, void* cur
   KERNEL(T, t, name, 64, int64_t, int64_t)                                                              \
   KERNEL(T, t, name, 64Pack, int64_t, int64_t)                                                          \
   int32_t qor_df_kernel_##t##DF##name##Search1D QOR_DF_SEARCH_ARGUMENTS(T, t) {                         \
-    const qor::df::Search<T> search = {qor::df::Method::name,                                           \
-                                       nx,                                                              \
-                                       x,                                                               \
-                                       method_scalar,                                                   \
-                                       nbins,                                                           \
-                                       reinterpret_cast<const DfCellBins*>(bins),                       \
-                                       search_cb,                                                       \
-                                       search_params,                                                   \
-                                       limit_side};                                                     \
+    const qor::df::Search<T> search = SEARCH(name);                                                     \
     (void)datahint;                                                                                     \
     const bool narrow = (flags & 3) == 2;                                                               \
     return narrow ? qor::df::kernel<T, int32_t, int64_t>(search, site, nsite, cursor, cell, site_done)  \

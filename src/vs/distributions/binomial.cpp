@@ -37,7 +37,6 @@ struct Table {
   }
 };
 
-// The hat over f(x)/f(M): a triangle to p1, parallelograms to p2, the left tail to p3, the right one to p4.
 struct Hat {
   double n, p;
   float npq, fm, mode, p1, p2, p3, p4, share1, share2, share3, xm, xl, xr, lambda_left, lambda_right;
@@ -57,9 +56,8 @@ struct Hat {
     xl = xm - p1;
     xr = xm + p1;
     const double m = mode, left = m + 0.5 - p1, right = m + 0.5 + p1;
-    const auto rate = [](double a) { return a * (1 + a / 2); };
-    lambda_left = float(rate((mean + t.p - left) / (mean + t.p - left * t.p)));
-    lambda_right = float(rate((right - (mean + t.p)) / (right * t.q)));
+    lambda_left = float(tail_rate((mean + t.p - left) / (mean + t.p - left * t.p)));
+    lambda_right = float(tail_rate((right - (mean + t.p)) / (right * t.q)));
     inverse_left = 1 / lambda_left;
     inverse_right = 1 / lambda_right;
     p2 = p1 * (1 + 2 * c);
@@ -74,25 +72,9 @@ struct Hat {
   }
 
   void draw(const Trials& t, StreamState& stream, std::int32_t count, std::int32_t* r) const {
-    const double m = mode, middle = m + 0.5, left = middle - p1, right = middle + p1;
     accept_integers(stream, count, r, [&](float u, double v, double log_v, double& x) {
-      const double point = double(u) * p4;
-      if (u <= share1) {
-        x = std::trunc(point + middle - v * p1);
-        return true;
-      }
-      if (u <= share2) {
-        x = (point - p1) * inverse_c + left;
-        v = v * c + 1 - std::abs(middle - x) * inverse_p1;
-        if (v > 1) return false;
-      } else if (u <= share3) {
-        x = left + log_v * inverse_left;
-        v *= (point - p2) * lambda_left;
-      } else {
-        x = right - log_v * inverse_right;
-        v *= (point - p3) * lambda_right;
-      }
-      x = std::trunc(x);
+      const Proposal proposal = propose(*this, mode + 0.5, u, v, log_v, x);
+      if (proposal != Proposal::open) return proposal == Proposal::taken;
       return x >= 0 && x <= t.n && is_below(t, v, x);
     });
   }

@@ -1,6 +1,6 @@
 // What the distributions of integers share: inversion of a table for small means, rejection for large ones.
 #pragma once
-#include <cstdlib>
+#include <cmath>
 
 #include "vs/distributions/frame.hpp"
 
@@ -87,6 +87,34 @@ void accept_integers(StreamState& stream, std::int32_t n, std::int32_t* r, Attem
         return true;
       });
 }
+
+// What a pair proposes under the hat of Binomial and Poisson, whose middle is M + 1/2: a triangle up to p1,
+// parallelograms to p2, the left tail to p3 and the right one to p4. In the triangle x is taken at once; elsewhere v is
+// scaled for the test v <= f(x) / f(M).
+enum class Proposal { taken, rejected, open };
+template <class Hat>
+Proposal propose(const Hat& hat, double middle, float u, double& v, double log_v, double& x) {
+  const double point = double(u) * hat.p4;
+  if (point <= hat.p1) {
+    x = std::trunc(point + middle - v * hat.p1);
+    return Proposal::taken;
+  }
+  if (point <= hat.p2) {
+    x = (point - hat.p1) * hat.inverse_c + (middle - hat.p1);
+    v = v * hat.c + 1 - std::abs(middle - x) * hat.inverse_p1;
+    if (v > 1) return Proposal::rejected;
+  } else if (point <= hat.p3) {
+    x = (middle - hat.p1) + log_v * hat.inverse_left;
+    v *= (point - hat.p2) * hat.lambda_left;
+  } else {
+    x = (middle + hat.p1) - log_v * hat.inverse_right;
+    v *= (point - hat.p3) * hat.lambda_right;
+  }
+  x = std::trunc(x);
+  return Proposal::open;
+}
+// The rate of a tail's exponential, from the relative slope a of f where it begins.
+inline double tail_rate(double a) { return a * (1 + a / 2); }
 
 // Stirling's series: ln x! = (x + 1/2) ln x - x + ln sqrt(2 pi) + series.
 inline double stirling_series(double x) {

@@ -9,7 +9,6 @@
 namespace qor::vs {
 namespace {
 
-// The hat over f(x)/f(M): a triangle to p1, parallelograms to p2, the left tail to p3, the right one to p4.
 struct Hat {
   float lambda, mode, inverse_mode, inverse_cube, ln_ratio, p1, p2, p3, p4, c, inverse_c, inverse_p1, xm, xl, xr;
   float lambda_left, lambda_right, inverse_left, inverse_right, end;
@@ -27,9 +26,8 @@ struct Hat {
     xm = mode + 0.5f;
     xl = float(left);
     xr = float(right);
-    const auto rate = [](double a) { return a * (1 + a / 2); };
-    lambda_left = float(rate((mean - left) / mean));
-    lambda_right = float(rate((right - mean) / right));
+    lambda_left = float(tail_rate((mean - left) / mean));
+    lambda_right = float(tail_rate((right - mean) / right));
     inverse_left = 1 / lambda_left;
     inverse_right = 1 / lambda_right;
     p2 = p1 * (1 + 2 * c);
@@ -43,26 +41,12 @@ struct Hat {
   }
 
   void draw(double mean, StreamState& stream, std::int32_t n, std::int32_t* r) const {
-    const double m = std::trunc(mean), middle = m + 0.5, left = middle - p1, right = middle + p1, log_f = log_end(mean);
+    const double m = std::trunc(mean), log_f = log_end(mean);
     accept_integers(stream, n, r, [&](float u, double v, double log_v, double& x) {
-      const double point = double(u) * p4;
-      if (point <= p1) {
-        x = std::trunc(point + middle - v * p1);
-        return x > 0;
-      }
-      if (point <= p2) {
-        x = (point - p1) * inverse_c + left;
-        v = v * c + 1 - std::abs(middle - x) * inverse_p1;
-        if (v > 1) return false;
-      } else if (point <= p3) {
-        x = left + log_v * inverse_left;
-        v *= (point - p2) * lambda_left;
-      } else {
-        x = right - log_v * inverse_right;
-        v *= (point - p3) * lambda_right;
-      }
-      x = std::trunc(x);
+      const Proposal proposal = propose(*this, m + 0.5, u, v, log_v, x);
+      if (proposal == Proposal::rejected) return false;
       if (x <= 0) return false;  // a true zero has no chance with such means
+      if (proposal == Proposal::taken) return true;
       if (mean <= 100) {
         return ratios.reach(
             v, x - m, [&](double j) { return (m - j + 1) / mean; }, [&](double j) { return mean / (m + j); });
