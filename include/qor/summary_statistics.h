@@ -66,6 +66,9 @@ enum { SSMethodFast = 0x1, SSMethodOnePass = 0x2, SSMethodUserMean = 0x100, SSMe
 /* Methods of the others. */
 enum {
   SSMethodRepair = 0x4,
+  SSMethodRobust = 0x8,
+  SSMethodMissing = 0x10,
+  SSMethodOutliers = 0x20,
   SSMethodStreamAnswer = 0x40, /* adds the observations, then answers */
   SSMethodStreamAdd = 0x80,    /* adds them only */
   SSMethodSort = 0x100000
@@ -91,14 +94,22 @@ enum SSStatus {
   SSErrorMethod = -4029,      /* no such method, or it can't give that estimate */
   SSErrorTask = -4031,        /* no task */
   SSErrorMemory = -4000,
-  SSErrorNoGroups = -4030, /* no group indices, or no group selection */
-  SSErrorNotDefinite = -4033, /* a covariance matrix is not positive definite */
+  SSErrorNoResult = -4026,     /* too few observations are left */
+  SSErrorNoGroups = -4030,     /* no group indices, or no group selection */
+  SSErrorNotDefinite = -4033,  /* a covariance matrix is not positive definite */
+  SSErrorMvParamValue = -4050, /* there must be 5 parameters */
+  SSErrorMvImputations = -4051,
+  SSErrorMvValuesSize = -4058,
+  SSErrorMvEstimatesSize = -4059,
+  SSErrorMvNoResults = -4060,
+  SSErrorMvMissingCount = -4063, /* the data hold another number of missing values */
   SSErrorNoStreamParamCount = -4064,
   SSErrorStreamEpsilon = -4067,
   SSErrorAllEigenvalues = -4072, /* all eigenvalues are too small */
   SSErrorPartialSets = -4073,    /* no kept variables, or no conditioning ones */
   SSErrorSortInPlace = -4085,    /* only all variables can be sorted in place */
-  SSErrorNotPositive = -5010,    /* the conditioning variables' covariance is not positive definite */
+  SSErrorRobustEigenvalues = -5000,
+  SSErrorNotPositive = -5010, /* the conditioning variables' covariance is not positive definite */
   SSErrorNoInverse = -5011,
   SSErrorEigenvalues = -5030,
   SSErrorRankEigenvalues = -5040, /* of the test of a covariance matrix */
@@ -206,6 +217,37 @@ int32_t _kadsSSPartialCovariance(SSTask* task, uint64_t estimates, uint64_t meth
    matrix is so already. Method SSMethodRepair. */
 int32_t _kaddSSCorParametrization(SSTask* task, uint64_t estimates, uint64_t method);
 int32_t _kadsSSCorParametrization(SSTask* task, uint64_t estimates, uint64_t method);
+
+/* Marks outliers: their weight becomes 0, that of the others 1 or what the task's weights say. Three parameters: 1 to
+   begin at the mean, else at the median (the default); alpha, the level of the threshold (0.05); the relative change at
+   which the search ends (0.005). Each pass cuts off what the one before left, so more clean data than alpha are marked:
+   by default 19 % of one variable, 12 % of two, 8 % of ten. Needs 5 observations for every variable. Method
+   SSMethodOutliers. */
+int32_t _kaddSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kadsSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+
+/* Mean and covariance that outliers don't spoil. Four parameters: the part of the data that may be arbitrary (by
+   default nearly half); the part of clean data that gets no weight (0.001); the change of the weights at which the
+   rounds end (0.001); the most rounds (100). For up to 4 variables the defaults cut off far observations sharply;
+   outliers that are only a few deviations off are then handled better with a smaller first parameter, or with no
+   rounds. Method SSMethodRobust. */
+int32_t _kaddSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kadsSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+
+/* Always fails: no task can hold a centre and an inverse covariance. */
+int32_t _kaddSSMahDistance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kadsSSMahDistance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+
+/* Fills gaps in normal data by multiple imputation. A gap is a NaN with its sign bit set, as 0.0 / 0.0 gives at run
+   time; the constant NAN has no sign and counts as a value. First the likeliest mean and covariance are found, then
+   values and parameters are drawn in turn; x holds the last values drawn. The same task gives the same draws.
+     Parameters: most rounds of the search (50); rounds of drawing for each imputation, L (30); the change at which the
+                 search ends, with variances as 1 (0.001); imputations, m; missing values, k
+     A: where the search begins. B: a prior: means, the observations that they are worth, degrees of freedom, scale.
+     C: receives the m * k values drawn. D: receives the m * L estimates.
+   An estimate is the p means and the upper triangle of the covariance, row by row. Method SSMethodMissing. */
+int32_t _kaddSSMissingValues(SSTask* task, uint64_t estimates, uint64_t method);
+int32_t _kadsSSMissingValues(SSTask* task, uint64_t estimates, uint64_t method);
 
 #pragma GCC visibility pop
 #ifdef __cplusplus

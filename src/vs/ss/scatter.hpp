@@ -10,18 +10,20 @@ namespace qor::vs::ss {
 template <class T>
 class Scatter {
  public:
-  double weight = 0, squares = 0;  // sums of the weights and of their squares
+  double &weight, &squares;  // sums of the weights and of their squares
 
-  // The memory for one, in doubles.
+  // The memory for one, in doubles. All that is gathered stays there, also for another Scatter on the same memory.
   static std::int64_t size(const Observations<T>& x) {
     const std::int64_t leading = x.registers() * lanes<T>;
-    return leading * (x.p + 2 + 2 * tile);
+    return 2 + leading * (x.p + 2 + 2 * tile);
   }
   Scatter(const Observations<T>& x, double* memory)
-      : x_(x),
+      : weight(memory[0]),
+        squares(memory[1]),
+        x_(x),
         leading_(x.registers() * lanes<T>),
-        sums_(memory),
-        mean_(reinterpret_cast<T*>(memory + leading_)),
+        sums_(memory + 2),
+        mean_(reinterpret_cast<T*>(sums_ + leading_)),
         products_(mean_ + leading_),
         deviations_(products_ + leading_ * x.p),
         scaled_(deviations_ + leading_ * tile) {}

@@ -1,0 +1,175 @@
+// Outlier detection: a small subset near the centre of the data grows, pass by pass, to all observations that are not
+// far from it.
+#include "vs/ss/order/quantile.hpp"
+#include "vs/ss/order/variables.hpp"
+#include "vs/ss/order/weighted_median.hpp"
+#include "vs/ss/robust/cloud.hpp"
+
+namespace qor::vs::ss {
+namespace {
+
+struct OutlierParameters {
+  bool from_mean = false;  // else the search begins at the median
+  double alpha = 0.05;     // the part of clean data that may be marked
+  double stop = 0.005;     // the relative change of the subset at which the passes end
+};
+
+template <class T>
+OutlierParameters read_parameters(const SSTask& task) {
+  OutlierParameters read;
+  if (!task.has(SSParOutlierParamCount) || !task.has(SSParOutlierParams)) return read;
+  if (task.integer(SSParOutlierParamCount) != 3) return read;
+  const T* given = task.array<const T>(SSParOutlierParams);
+  read.from_mean = given[0] >= 1 && given[0] < 2;
+  if (given[1] >= 0 && given[1] <= 1) read.alpha = given[1];
+  if (given[2] > 0) read.stop = given[2];
+  return read;
+}
+
+template <class T>
+class OutlierSearch {
+ public:
+  OutlierSearch(const Observations<T>& x, const T* weights, T* result, const ThreaderTable* threading)
+      : x_(x),
+        weights_(weights),
+        result_(result),
+        cloud_(x, threading),
+        distances_({2, x.n}),
+        centre_({x.p}),
+        inverse_({x.p, x.p}),
+        keys_({2, x.n}),
+        pairs_({weights ? 2 : 0, x.n}) {}
+  explicit operator bool() const {
+    return cloud_ && distances_ && centre_ && inverse_ && keys_ && (!weights_ || pairs_);
+  }
+
+  std::int32_t run(const OutlierParameters& parameters) {
+    const double p = double(x_.p), n = double(x_.n);
+    if (const std::int32_t status = first_distances(parameters.from_mean)) return status;
+    const double chi = std::sqrt(__kaddChi2ICDF(p, 1 - parameters.alpha));
+    const double half = 0.5 * (n + p) + 0.5, correction = 1 + (p + 1) / (n - p) + 2 / (n - 1 - 3 * p);
+
+    // A few observations may agree by chance, or be all alike. Then the search goes on from the nearer half of all.
+    bool began_anew = false;
+    const auto begin_anew = [&] {
+      began_anew = true;
+      return take_nearest(std::int64_t(half));
+    };
+    std::int64_t size = take_nearest(5 * x_.p);
+    for (int pass = 0; pass < 100; ++pass) {
+      if (const std::int32_t status = fit(result_)) {
+        if (began_anew) return status;
+        size = begin_anew();
+        continue;
+      }
+      cloud_.measure(centre_.get(), inverse_.get(), distances());
+      const double threshold = (correction + std::max(0., (half - double(size)) / (half + double(size)))) * chi;
+      std::int64_t inside = 0;
+      for (std::int64_t i = 0; i < x_.n; ++i) {
+        const bool is_inside = distances()[i] < threshold;
+        inside += is_inside;
+        result_[i] = is_inside ? weight(i) : T(0);
+      }
+      const double change = std::abs(double(inside - size)) / double(size);
+      size = inside;
+      if (inside >= x_.n) break;
+      if (change >= parameters.stop) continue;
+      if (double(inside) >= std::floor(half) || began_anew) break;
+      size = begin_anew();
+    }
+    return size > 4 * x_.p ? SSOk : SSErrorNoResult;
+  }
+
+ private:
+  T weight(std::int64_t i) const { return weights_ ? weights_[i] : T(1); }
+  T* first() const { return distances_.get(); }  // from where the search began
+  T* distances() const { return distances_.get() + x_.n; }
+
+  // Mean and inverse covariance of the observations with a weight.
+  std::int32_t fit(const T* weights) const {
+    const Scatter<T> scatter = cloud_.gather(weights);
+    const double divisor = scatter.divisor() > 0 ? scatter.divisor() : 1;
+    std::copy_n(scatter.mean(), x_.p, centre_.get());
+    for (std::int64_t k = 0; k < x_.p; ++k) {
+      for (std::int64_t j = 0; j <= k; ++j) {
+        inverse_[j + k * x_.p] = inverse_[k + j * x_.p] = T(scatter.product(j, k) / divisor);
+      }
+    }
+    return invert(x_.p, inverse_.get());
+  }
+
+  std::int32_t first_distances(bool from_mean) {
+    const std::int64_t p = x_.p, n = x_.n;
+    if (from_mean) {
+      for (std::int64_t i = 0; i < n; ++i) result_[i] = weight(i);
+      const std::int32_t status = fit(result_);
+      if (status == SSOk) cloud_.measure(centre_.get(), inverse_.get(), first());
+      return status;
+    }
+    for (std::int64_t j = 0; j < p; ++j) {
+      const Variable<const T> x{x_.x + j * x_.by_variable, x_.by_observation};
+      if (weights_) {
+        for (std::int64_t i = 0; i < n; ++i) pairs_[i] = {key(x[i]), weights_[i]};
+        centre_[j] = weighted_quantile(pairs_.get(), pairs_.get() + n, n, T(0.5));
+      } else {
+        for (std::int64_t i = 0; i < n; ++i) keys_[i] = key(x[i]);
+        Ranks<Key<T>> ranks(keys_.get(), keys_.get() + n, n, false);
+        centre_[j] = quantile(ranks, T(0.5), n);
+      }
+    }
+    // Plain distances are those under the identity.
+    std::fill_n(inverse_.get(), p * p, T(0));
+    for (std::int64_t j = 0; j < p; ++j) inverse_[j + j * p] = 1;
+    cloud_.measure(centre_.get(), inverse_.get(), first());
+    return SSOk;
+  }
+
+  // Gives the observations that were nearest at first their weight, and the others none. Of equally far ones the
+  // earlier are taken.
+  std::int64_t take_nearest(std::int64_t count) {
+    for (std::int64_t i = 0; i < x_.n; ++i) keys_[i] = key(first()[i]);
+    Ranks<Key<T>> ranks(keys_.get(), keys_.get() + x_.n, x_.n, false);
+    const T last = number<T>(ranks(count - 1).first);
+    std::int64_t equal = count - std::count_if(first(), first() + x_.n, [&](T distance) { return distance < last; });
+    for (std::int64_t i = 0; i < x_.n; ++i) {
+      const bool taken = first()[i] < last || (first()[i] == last && equal-- > 0);
+      result_[i] = taken ? weight(i) : T(0);
+    }
+    return count;
+  }
+
+  Observations<T> x_;
+  const T* weights_;
+  T* result_;
+  Cloud<T> cloud_;
+  Buffer<T> distances_, centre_, inverse_;
+  Buffer<Key<T>> keys_;
+  Buffer<Weighed<T>> pairs_;
+};
+
+template <class T>
+std::int32_t outliers(SSTask* task, std::uint64_t method, const ThreaderTable* threading) {
+  if (!task) return SSErrorTask;
+  if (!task->has(SSParDimension) || task->integer(SSParDimension) < 1) return SSErrorDimension;
+  const std::int64_t p = task->integer(SSParDimension);
+  if (!task->has(SSParObsCount) || task->integer(SSParObsCount) / 5 < p) return SSErrorObsCount;
+  const std::int64_t storage = task->has(SSParObsStorage) ? task->integer(SSParObsStorage) : 0;
+  if (storage != SSRows && storage != SSColumns) return SSErrorStorageCode;
+  if (!task->has(SSParOutlierWeights)) return SSErrorOutlierWeights;
+  if (!(method & SSMethodOutliers)) return SSErrorMethod;
+  if (!task->has(SSParObservations)) return SSErrorObservations;
+
+  OutlierSearch<T> search({task->array<const T>(SSParObservations), p, task->integer(SSParObsCount), storage == SSRows},
+                          task->array<const T>(SSParWeights), task->array<T>(SSParOutlierWeights), threading);
+  return search ? search.run(read_parameters<T>(*task)) : std::int32_t(SSErrorMemory);
+}
+
+}  // namespace
+}  // namespace qor::vs::ss
+
+int32_t _kaddSSOutliersDetection(SSTask* task, uint64_t, uint64_t method, const ThreaderTable* threading) {
+  return qor::vs::ss::outliers<double>(task, method, threading);
+}
+int32_t _kadsSSOutliersDetection(SSTask* task, uint64_t, uint64_t method, const ThreaderTable* threading) {
+  return qor::vs::ss::outliers<float>(task, method, threading);
+}

@@ -1,0 +1,252 @@
+// Mean and covariance that outliers don't spoil: observations are weighted by their distance from the centre, again and
+// again until the weights settle. The start comes from medians alone.
+#include "platform/linear_algebra.hpp"
+#include "vs/ss/order/quantile.hpp"
+#include "vs/ss/order/variables.hpp"
+#include "vs/ss/robust/biweight.hpp"
+#include "vs/ss/robust/cloud.hpp"
+#include "vs/ss/symmetric.hpp"
+
+namespace qor::vs::ss {
+namespace {
+
+struct RobustParameters {
+  double breakdown, alpha = 0.001, accuracy = 0.001;
+  std::int64_t most_rounds = 100;
+};
+
+template <class T>
+RobustParameters read_parameters(const SSTask& task, double p, double n) {
+  RobustParameters read;
+  const double most = 0.5 * (n - p) / n;
+  read.breakdown = most;
+  if (!task.has(SSParRobustParamCount) || !task.has(SSParRobustParams)) return read;
+  if (task.integer(SSParRobustParamCount) != 4) return read;
+  const T* given = task.array<const T>(SSParRobustParams);
+  if (!(given[0] > most)) read.breakdown = given[0];
+  if (given[1] > 0 && given[1] < 1) read.alpha = given[1];
+  if (given[2] > 0) read.accuracy = given[2];
+  if (given[3] > -1 && double(given[3]) < 0x1p63) read.most_rounds = std::int64_t(given[3]);
+  return read;
+}
+
+// Where the middle of some values lies, and how far they spread around it.
+struct Location {
+  double centre, scale;
+  double inverse() const { return scale > 0 ? 1 / scale : 0; }
+};
+
+// The memory of a thread: values, and room to find their median.
+template <class T>
+struct Sample {
+  T* values;
+  Key<T>* keys;
+  std::int64_t n;
+
+  template <class Value>
+  T median(Value value) const {
+    for (std::int64_t i = 0; i < n; ++i) keys[i] = key(T(value(i)));
+    Ranks<Key<T>> ranks(keys, keys + n, n, false);
+    return quantile(ranks, T(0.5), n);
+  }
+
+  // A mean that gives far values less weight, and the root of the mean square distance from it, where far values count
+  // as if they were 3 deviations off.
+  Location locate() const {
+    constexpr double far = 4.5, limit = 3;
+    const T middle = median([&](std::int64_t i) { return values[i]; });
+    const T deviation = median([&](std::int64_t i) { return std::abs(values[i] - middle); });
+    const double inverse = deviation > 0 ? 1 / double(deviation) : 0;
+    double weights = 0, sum = 0, squares = 0;
+    for (std::int64_t i = 0; i < n; ++i) {
+      const double u = (double(values[i]) - middle) * inverse / far, w = u * u <= 1 ? (1 - u * u) * (1 - u * u) : 0;
+      weights += w;
+      sum += w * (double(values[i]) - middle);
+    }
+    const double centre = middle + sum / weights;
+    for (std::int64_t i = 0; i < n; ++i) {
+      const double t = (values[i] - centre) * inverse;
+      squares += std::min(t * t, limit * limit);
+    }
+    return {centre, deviation * std::sqrt(squares / double(n))};
+  }
+};
+
+template <class T>
+class RobustEstimate {
+ public:
+  RobustEstimate(const Observations<T>& x, T* mean, const ThreaderTable* threading)
+      : x_(x),
+        mean_(mean),
+        threading_(threading),
+        // Samples take no more than 10 MB, if one fits.
+        threads_(
+            std::min(thread_limit(threading), std::max<std::int64_t>(10000000 / std::int64_t(3 * sizeof(T)) / x.n, 1))),
+        cloud_(x, threading),
+        covariance_({x.p, x.p}),
+        inverse_({x.p, x.p}),
+        weights_({2, x.n}),
+        values_({threads_, x.n}),
+        keys_({threads_, 2, x.n}) {}
+  explicit operator bool() const { return cloud_ && covariance_ && inverse_ && weights_ && values_ && keys_; }
+  T covariance(std::int64_t a, std::int64_t b) const { return covariance_[a + b * x_.p]; }
+
+  // From the scales of sums and differences of every two variables comes a first matrix; along its eigenvectors the
+  // observations have distances, and the nearer ones give the start.
+  std::int32_t start() {
+    const std::int64_t p = x_.p, n = x_.n;
+    const Buffer<double> by_scale({p}), vectors({p, p}), eigenvalues({p}), work({3, p}), distances({n});
+    const Buffer<Location> locations({p});
+    if (!by_scale || !vectors || !eigenvalues || !work || !distances || !locations) return SSErrorMemory;
+    for_items(p, [&](std::int64_t j, const Sample<T>& sample) {
+      for (std::int64_t i = 0; i < n; ++i) sample.values[i] = at(i, j);
+      by_scale[j] = sample.locate().inverse();
+    });
+    // 4 cov(a, b) = var(a + b) - var(a - b)
+    for_items(p * p, [&](std::int64_t item, const Sample<T>& sample) {
+      const std::int64_t a = item % p, b = item / p;
+      if (a >= b) return;
+      double variance[2];
+      for (const int sign : {1, -1}) {
+        for (std::int64_t i = 0; i < n; ++i) {
+          sample.values[i] = T(at(i, a) * by_scale[a] + sign * at(i, b) * by_scale[b]);
+        }
+        const double scale = sample.locate().scale;
+        variance[sign < 0] = scale * scale;
+      }
+      vectors[a + b * p] = (variance[0] - variance[1]) / 4;
+    });
+    for (std::int64_t j = 0; j < p; ++j) vectors[j + j * p] = 1;
+    if (linalg::syev('V', 'U', p, vectors.get(), p, eigenvalues.get(), work.get(), 3 * p) != 0) {
+      return SSErrorRobustEigenvalues;
+    }
+
+    const auto project = [&](std::int64_t i, std::int64_t direction) {
+      double sum = 0;
+      for (std::int64_t j = 0; j < p; ++j) sum += vectors[j + direction * p] * by_scale[j] * at(i, j);
+      return sum;
+    };
+    for_items(p, [&](std::int64_t k, const Sample<T>& sample) {
+      for (std::int64_t i = 0; i < n; ++i) sample.values[i] = T(project(i, k));
+      locations[k] = sample.locate();
+    });
+    const Sample<T> all{values_.get(), keys_.get(), n};
+    for (std::int64_t i = 0; i < n; ++i) {
+      distances[i] = 0;
+      for (std::int64_t k = 0; k < p; ++k) {
+        const double off = (project(i, k) - locations[k].centre) * locations[k].inverse();
+        distances[i] += off * off;
+      }
+    }
+    const double middle = all.median([&](std::int64_t i) { return distances[i]; });
+    const double end = __kaddChi2ICDF(double(p), 0.9) * middle / __kaddChi2ICDF(double(p), 0.5);
+    if (!(end > 0)) return SSErrorNoResult;
+    for (std::int64_t i = 0; i < n; ++i) weights_[i] = distances[i] < end;
+    const Scatter<T> scatter = cloud_.gather(weights_.get());
+    take(scatter, scatter.weight);
+    return SSOk;
+  }
+
+  std::int32_t refine(const Biweight& biweight, const RobustParameters& parameters) {
+    const std::int64_t p = x_.p, n = x_.n, middle = (n + p + 1) / 2;
+    const double expected = std::sqrt(__kaddChi2ICDF(double(p), double(middle) / double(n + 1)));
+    const double settled = parameters.accuracy * parameters.accuracy;
+    if (!(2 * settled > settled)) return SSOk;
+    T *const weights = weights_.get(), *const distances = weights + n, *const inverse = inverse_.get();
+    std::fill_n(weights, n, T(1));
+    for (std::int64_t round = 0; round < parameters.most_rounds; ++round) {
+      std::copy_n(covariance_.get(), p * p, inverse);
+      if (const std::int32_t status = invert(p, inverse)) return status;
+      cloud_.measure(mean_, inverse, distances);
+      // The middle distance becomes what it is for clean data.
+      for (std::int64_t i = 0; i < n; ++i) keys_[i] = key(distances[i]);
+      Ranks<Key<T>> ranks(keys_.get(), keys_.get() + n, n, false);
+      const double factor = expected / number<T>(ranks(middle - 1).first);
+      double sum = 0, squares = 0, change = 0;
+      for (std::int64_t i = 0; i < n; ++i) {
+        const double d = distances[i] * factor, weight = biweight.weight(d), off = weight - weights[i];
+        sum += weight;
+        if (weight > 0) squares += weight * d * d;
+        change += off * off;
+        weights[i] = T(weight);
+      }
+      if (!(sum > 0 && squares > 0)) return SSErrorNoResult;
+      take(cloud_.gather(weights), squares / double(p));
+      if (!(change > settled)) break;
+    }
+    return SSOk;
+  }
+
+ private:
+  T at(std::int64_t i, std::int64_t j) const { return x_.x[i * x_.by_observation + j * x_.by_variable]; }
+  template <class Body>
+  void for_items(std::int64_t items, Body body) const {
+    const auto one = [&](std::int64_t item, std::int64_t thread) {
+      body(item, Sample<T>{values_.get() + thread * x_.n, keys_.get() + thread * 2 * x_.n, x_.n});
+    };
+    if (threading_) {
+      parallel_for(*threading_, items, threads_, one);
+    } else {
+      for (std::int64_t item = 0; item < items; ++item) one(item, 0);
+    }
+  }
+
+  void take(const Scatter<T>& scatter, double divisor) {
+    std::copy_n(scatter.mean(), x_.p, mean_);
+    for (std::int64_t b = 0; b < x_.p; ++b) {
+      for (std::int64_t a = 0; a <= b; ++a) {
+        covariance_[a + b * x_.p] = covariance_[b + a * x_.p] = T(scatter.product(a, b) / divisor);
+      }
+    }
+  }
+
+  Observations<T> x_;
+  T* mean_;
+  const ThreaderTable* threading_;
+  std::int64_t threads_;
+  Cloud<T> cloud_;
+  Buffer<T> covariance_, inverse_, weights_, values_;
+  Buffer<Key<T>> keys_;
+};
+
+template <class T>
+std::int32_t robust_covariance(SSTask* task, std::uint64_t method, const ThreaderTable* threading) {
+  if (!task) return SSErrorTask;
+  if (!task->has(SSParDimension) || task->integer(SSParDimension) < 1) return SSErrorDimension;
+  const std::int64_t p = task->integer(SSParDimension);
+  if (!task->has(SSParObsCount) || (task->integer(SSParObsCount) - 1) / 2 < p) return SSErrorObsCount;
+  const std::int64_t n = task->integer(SSParObsCount);
+  if (!task->has(SSParObsStorage)) return SSErrorObsStorage;
+  const std::int64_t storage = task->integer(SSParObsStorage);
+  if (storage != SSRows && storage != SSColumns) return SSErrorStorageCode;
+  if (!task->has(SSParRobustMean)) return SSErrorRobustMean;
+  if (!task->has(SSParRobustCov)) return SSErrorRobustCov;
+  if (!task->has(SSParRobustCovStorage)) return SSErrorRobustCovStorage;
+  const std::int64_t form = task->integer(SSParRobustCovStorage);
+  if (std::uint64_t(form) > SSLower) return SSErrorStorageCode;
+  if (!(method & SSMethodRobust)) return SSErrorMethod;
+  if (!task->has(SSParObservations)) return SSErrorObservations;
+
+  const RobustParameters parameters = read_parameters<T>(*task, double(p), double(n));
+  RobustEstimate<T> estimate({task->array<const T>(SSParObservations), p, n, storage == SSRows},
+                             task->array<T>(SSParRobustMean), threading);
+  if (!estimate) return SSErrorMemory;
+  if (const std::int32_t status = estimate.start()) return status;
+  const Biweight biweight = find_biweight(double(p), parameters.breakdown, parameters.alpha);
+  if (const std::int32_t status = estimate.refine(biweight, parameters)) return status;
+  const Symmetric to(form, p);
+  for (std::int64_t b = 0; b < p; ++b) {
+    for (std::int64_t a = 0; a <= b; ++a) to.set(task->array<T>(SSParRobustCov), a, b, estimate.covariance(a, b));
+  }
+  return SSOk;
+}
+
+}  // namespace
+}  // namespace qor::vs::ss
+
+int32_t _kaddSSRobustCovariance(SSTask* task, uint64_t, uint64_t method, const ThreaderTable* threading) {
+  return qor::vs::ss::robust_covariance<double>(task, method, threading);
+}
+int32_t _kadsSSRobustCovariance(SSTask* task, uint64_t, uint64_t method, const ThreaderTable* threading) {
+  return qor::vs::ss::robust_covariance<float>(task, method, threading);
+}

@@ -1,0 +1,173 @@
+// Outlier detection and the robust mean and covariance.
+#include <cmath>
+#include <limits>
+#include <random>
+
+#include "fixture.hpp"
+#include "vs/ss/robust/biweight.hpp"
+
+namespace {
+
+template <class T>
+class Robust : public testing::Test {};
+using Precisions = testing::Types<double, float>;
+TYPED_TEST_SUITE(Robust, Precisions);
+
+int detect(SSTask* t, double, const ThreaderTable* threader) {
+  return _kaddSSOutliersDetection(t, 0, SSMethodOutliers, threader);
+}
+int detect(SSTask* t, float, const ThreaderTable* threader) {
+  return _kadsSSOutliersDetection(t, 0, SSMethodOutliers, threader);
+}
+int estimate(SSTask* t, double, const ThreaderTable* threader) {
+  return _kaddSSRobustCovariance(t, 0, SSMethodRobust, threader);
+}
+int estimate(SSTask* t, float, const ThreaderTable* threader) {
+  return _kadsSSRobustCovariance(t, 0, SSMethodRobust, threader);
+}
+
+// Normal observations of p variables, of which every `each`-th lies far off; 0 for none.
+template <class T>
+std::vector<T> cloud(int p, int n, int each, double off, double mean, double deviation, unsigned seed = 1) {
+  std::mt19937 random(seed);
+  std::normal_distribution<double> normal;
+  std::vector<T> x(n * p);
+  for (int i = 0; i < n; ++i) {
+    const double common = normal(random);
+    for (int j = 0; j < p; ++j) {
+      const double value = 0.6 * common + 0.8 * normal(random) + (each && i % each == 0 ? off : 0);
+      x[i * p + j] = T(mean + deviation * value);
+    }
+  }
+  return x;
+}
+
+TYPED_TEST(Robust, FindsPlantedOutliersAtAnyScale) {
+  using T = TypeParam;
+  for (const int p : {1, 3, 10}) {
+    for (const auto& [mean, deviation] : {std::pair{0., 1.}, {1000., 1.}, {0., 1000.}, {-5., 0.1}}) {
+      for (const int storage : {SSColumns, SSRows}) {
+        SCOPED_TRACE(testing::Message() << p << " variables, mean " << mean << ", deviation " << deviation);
+        const int n = 2000;
+        test::Task<T> task(p, cloud<T>(p, n, 10, 20, mean, deviation), storage);
+        const std::vector<T>& weights = task.array(SSParOutlierWeights, n, T(-9));
+        ASSERT_EQ(detect(task.get(), T(), &test::threaded), SSOk);
+        int condemned = 0;
+        for (int i = 0; i < n; ++i) {
+          if (i % 10 == 0) {
+            ASSERT_EQ(weights[i], 0) << i;
+          } else {
+            condemned += weights[i] != 1;
+          }
+        }
+        // Every pass cuts off what the last one left, which settles at 18 % of one variable and 10 % of three.
+        EXPECT_LT(condemned, (p == 1 ? 0.24 : 0.14) * n);
+      }
+    }
+  }
+}
+
+// Small clean samples, also rounded ones, where a few observations may agree by chance.
+TYPED_TEST(Robust, DoesNotCondemnCleanData) {
+  using T = TypeParam;
+  for (const auto& [p, n, digits] : {std::tuple{1, 50, 0}, {1, 400, 0}, {2, 50, 0}, {1, 200, 10}}) {
+    int condemned = 0, failed = 0;
+    for (unsigned seed = 0; seed < 1000; ++seed) {
+      std::vector<T> x = cloud<T>(p, n, 0, 0, 0, 1, seed);
+      for (T& value : x) value = digits ? std::round(value * T(digits)) / T(digits) : value;
+      test::Task<T> task(p, x);
+      const std::vector<T>& weights = task.array(SSParOutlierWeights, n);
+      failed += detect(task.get(), T(), nullptr) != SSOk;
+      int outliers = 0;
+      for (const T weight : weights) outliers += weight == 0;
+      condemned += 2 * outliers > n;
+    }
+    EXPECT_EQ(failed, 0) << p << ' ' << n << ' ' << digits;
+    EXPECT_LE(condemned, 20) << p << ' ' << n << ' ' << digits;
+  }
+}
+
+TYPED_TEST(Robust, OutliersWithWeightsNaNsAndParameters) {
+  using T = TypeParam;
+  const int n = 300;
+  std::vector<T> x = cloud<T>(2, n, 30, 20, 0, 1), own(n, T(0.5));
+  x[2 * 7] = std::numeric_limits<T>::quiet_NaN();
+  test::Task<T> task(2, x, SSColumns, own);
+  EXPECT_EQ(detect(task.get(), T(), nullptr), SSErrorOutlierWeights);
+  const std::vector<T>& weights = task.array(SSParOutlierWeights, n);
+  ASSERT_EQ(detect(task.get(), T(), nullptr), SSOk);
+  EXPECT_EQ(weights[7], 0);
+  EXPECT_EQ(weights[30], 0);
+  int kept = 0;
+  for (const T weight : weights) {
+    EXPECT_TRUE(weight == 0 || weight == T(0.5));
+    kept += weight != 0;
+  }
+  EXPECT_GT(kept, 0.8 * n);
+  // A tiny alpha keeps all but the planted ones and the NaN.
+  task.set_integers(SSParOutlierParamCount, {3});
+  task.array(SSParOutlierParams, 3) = {2, T(1e-6), T(0.005)};
+  ASSERT_EQ(detect(task.get(), T(), nullptr), SSOk);
+  for (int i = 0; i < n; ++i) EXPECT_EQ(weights[i] == 0, i == 7 || i % 30 == 0) << i;
+
+  test::Task<T> few(2, std::vector<T>(18));
+  few.array(SSParOutlierWeights, 9);
+  EXPECT_EQ(detect(few.get(), T(), nullptr), SSErrorObsCount);
+}
+
+TEST(Biweight, Constants) {
+  const auto find = [](double p, double n, double alpha = 0.001) {
+    return qor::vs::ss::find_biweight(p, 0.5 * (n - p) / n, alpha);
+  };
+  const struct {
+    qor::vs::ss::Biweight found;
+    double m, c;
+  } cases[] = {{find(5, 1000), 0.5841, 3.9453},  {find(10, 100), 3.8173, 1.6222},
+               {find(20, 1000), 5.9870, 0.7446}, {find(2, 100), 3.7169, 0},
+               {find(5, 1000, 0.5), 2.0860, 0},  {qor::vs::ss::find_biweight(3, 0.25, 0.05), 2.7955, 0}};
+  for (const auto& c : cases) {
+    EXPECT_NEAR(c.found.m, c.m, 1e-4) << &c - cases;
+    EXPECT_NEAR(c.found.c, c.c, 1e-4) << &c - cases;
+  }
+  EXPECT_NEAR((qor::vs::ss::Biweight{1.5, 1}.expected_rho(2)), 0.7789826, 1e-7);
+  EXPECT_NEAR((qor::vs::ss::Biweight{2.5, 3}.expected_rho(10)), 4.8543747, 1e-7);
+}
+
+TYPED_TEST(Robust, MeanAndCovarianceWithstandOutliers) {
+  using T = TypeParam;
+  for (const int p : {2, 5, 10}) {
+    for (const auto& [mean, deviation] : {std::pair{0., 1.}, {1000., 1.}, {0., 1000.}}) {
+      for (const int form : {SSFull, SSUpper, SSLower}) {
+        SCOPED_TRACE(testing::Message() << p << " variables, mean " << mean << ", deviation " << deviation);
+        test::Task<T> task(p, cloud<T>(p, 4000, 5, 50, mean, deviation), form == SSUpper ? SSRows : SSColumns);
+        const std::vector<T>&centre = task[SSParRobustMean],
+              &cov = task.matrix(SSParRobustCov, SSParRobustCovStorage, form);
+        ASSERT_EQ(estimate(task.get(), T(), &test::threaded), SSOk);
+        for (int j = 0; j < p; ++j) EXPECT_NEAR((centre[j] - mean) / deviation, 0, 0.12);
+        // Variances come out somewhat high; correlations are 0.36.
+        const double variance = cov[0] / deviation / deviation;
+        EXPECT_GT(variance, 0.85);
+        EXPECT_LT(variance, 1.6);
+        EXPECT_NEAR(cov[1] / cov[0], 0.36, 0.1);
+      }
+    }
+  }
+}
+
+TYPED_TEST(Robust, EstimateRefuses) {
+  using T = TypeParam;
+  test::Task<T> few(2, std::vector<T>(8));
+  EXPECT_EQ(estimate(few.get(), T(), nullptr), SSErrorObsCount);
+  test::Task<T> task(1, std::vector<T>(50, T(3)));
+  EXPECT_EQ(estimate(task.get(), T(), nullptr), SSErrorRobustMean);
+  task[SSParRobustMean];
+  EXPECT_EQ(estimate(task.get(), T(), nullptr), SSErrorRobustCov);
+  task[SSParRobustCov];
+  EXPECT_EQ(estimate(task.get(), T(), nullptr), SSErrorRobustCovStorage);
+  task.set_integers(SSParRobustCovStorage, {3});
+  EXPECT_EQ(estimate(task.get(), T(), nullptr), SSErrorStorageCode);
+  task.set_integers(SSParRobustCovStorage, {0});
+  EXPECT_EQ(estimate(task.get(), T(), nullptr), SSErrorNoResult);  // all observations are alike
+}
+
+}  // namespace
