@@ -1,10 +1,14 @@
-// The normal model of observations with gaps.
+// Missing values: the normal model of observations with gaps, and imputations through a task.
 #include "vs/ss/missing/normal_model.hpp"
 
 #include <gtest/gtest.h>
 
+#include <bit>
+#include <cmath>
 #include <random>
 #include <vector>
+
+#include "fixture.hpp"
 
 namespace {
 
@@ -148,6 +152,123 @@ TEST(Missing, DrawsCarryTheUncertainty) {
   const auto failing = [](double*, std::int64_t) { return false; };
   EXPECT_EQ(model.draw_values(failing), NormalModel::no_noise);
   EXPECT_EQ(model.draw_parameters(prior, failing), NormalModel::no_normals);
+}
+
+template <class T>
+class Imputation : public testing::Test {};
+using Precisions = testing::Types<double, float>;
+TYPED_TEST_SUITE(Imputation, Precisions);
+
+int impute(SSTask* t, double, int method = SSMethodMissing) { return _kaddSSMissingValues(t, 0, method); }
+int impute(SSTask* t, float, int method = SSMethodMissing) { return _kadsSSMissingValues(t, 0, method); }
+
+template <class T>
+T gap() {
+  return -std::numeric_limits<T>::quiet_NaN();
+}
+
+// Two variables around 1000, of which the second has gaps in a quarter of the observations.
+template <class T>
+std::vector<T> gappy(int n) {
+  std::mt19937 random(4);
+  std::normal_distribution<double> normal;
+  std::vector<T> x(2 * n);
+  for (int i = 0; i < n; ++i) {
+    const double first = normal(random);
+    x[2 * i] = T(1000 + first);
+    x[2 * i + 1] = i % 4 == 1 ? gap<T>() : T(1000 + 0.8 * first + 0.6 * normal(random));
+  }
+  return x;
+}
+
+TYPED_TEST(Imputation, FillsGapsWithTheRightUncertainty) {
+  using T = TypeParam;
+  const int n = 400, gaps = n / 4, imputations = 40, draws = 5, record = 5;
+  std::vector<std::vector<T>> values_of;
+  for (const int storage : {SSColumns, SSRows}) {
+    std::vector<T> x = gappy<T>(n);
+    if (storage == SSRows) {
+      std::vector<T> turned(2 * n);
+      for (int i = 0; i < 2 * n; ++i) turned[i % 2 * n + i / 2] = x[i];
+      x = turned;
+    }
+    const std::vector<T> before = x;
+    int p = 2, count = n, code = storage, five = 5, values_size = gaps * imputations;
+    int estimates_size = imputations * draws * record;
+    std::vector<T> parameters = {0, draws, 0, imputations, gaps}, values(values_size), estimates(estimates_size);
+    SSTask* task;
+    test::new_task(&task, &p, &count, &code, x.data(), nullptr, nullptr, 0);
+    for (const auto& [which, integer] :
+         {std::pair{SSParMvParamCount, &five}, {SSParMvCountC, &values_size}, {SSParMvCountD, &estimates_size}}) {
+      __kadiSSEditTask(task, which, integer);
+    }
+    test::edit_task(task, SSParMvParams, parameters.data());
+    test::edit_task(task, SSParMvArrayC, values.data());
+    test::edit_task(task, SSParMvArrayD, estimates.data());
+    ASSERT_EQ(impute(task, T()), SSOk);
+
+    for (int i = 0; i < 2 * n; ++i) {
+      if (before[i] == before[i]) {
+        ASSERT_EQ(x[i], before[i]);
+      } else {
+        ASSERT_NEAR(x[i], 1000, 6);
+      }
+    }
+    // x holds the last imputation.
+    const T* const last = &values[gaps * (imputations - 1)];
+    for (int k = 0; k < gaps; ++k) ASSERT_EQ(last[k], x[storage == SSRows ? n + 4 * k + 1 : 2 * (4 * k + 1) + 1]);
+    // A draw leaves the regression's spread between imputations.
+    double spread = 0;
+    for (int k = 0; k < gaps; ++k) {
+      double sum = 0, squares = 0;
+      for (int m = 0; m < imputations; ++m) sum += values[m * gaps + k] - 1000.;
+      for (int m = 0; m < imputations; ++m) squares += std::pow(values[m * gaps + k] - 1000. - sum / imputations, 2);
+      spread += squares / (imputations - 1) / gaps;
+    }
+    // Sums of the complete pairs give what is left of the second variable beside the first.
+    double pairs = 0, a = 0, b = 0, aa = 0, ab = 0, bb = 0;
+    for (int i = 0; i < n; ++i) {
+      if (i % 4 == 1) continue;
+      const double u = before[storage == SSRows ? i : 2 * i] - 1000.;
+      const double v = before[storage == SSRows ? n + i : 2 * i + 1] - 1000.;
+      pairs += 1, a += u, b += v, aa += u * u, ab += u * v, bb += v * v;
+    }
+    aa -= a * a / pairs, ab -= a * b / pairs, bb -= b * b / pairs;
+    EXPECT_NEAR(std::sqrt(spread / ((bb - ab * ab / aa) / (pairs - 2))), 1, 0.04);
+    double sum = 0, squares = 0;
+    const int all = imputations * draws;
+    for (int k = 0; k < all; ++k) sum += estimates[k * record] - 1000.;
+    for (int k = 0; k < all; ++k) squares += std::pow(estimates[k * record] - 1000. - sum / all, 2);
+    EXPECT_NEAR(std::sqrt(squares / all), 1 / std::sqrt(n), 0.012);  // the uncertainty of the first mean
+    EXPECT_NEAR(estimates[2], 1, 0.3);                               // its variance
+    EXPECT_EQ(impute(task, T()), SSErrorMvMissingCount);             // nothing is missing any more
+    values_of.push_back(values);
+    __kadSSDeleteTask(&task);
+  }
+  EXPECT_EQ(values_of[0], values_of[1]);  // the same draws every time
+}
+
+TYPED_TEST(Imputation, Refuses) {
+  using T = TypeParam;
+  test::Task<T> task(1, {1, 3, gap<T>(), std::numeric_limits<T>::quiet_NaN()});
+  const auto status = [&](int method = SSMethodMissing) { return impute(task.get(), T(), method); };
+  EXPECT_EQ(status(), SSErrorMvParams);
+  std::vector<T>& parameters = task.array(SSParMvParams, 5);
+  EXPECT_EQ(status(), SSErrorMvParamCount);
+  task.set_integers(SSParMvParamCount, {4});
+  EXPECT_EQ(status(), SSErrorMvParamValue);
+  task.set_integers(SSParMvParamCount, {5});
+  EXPECT_EQ(status(), SSErrorMvNoResults);
+  task.set_integers(SSParMvCountC, {3});
+  EXPECT_EQ(status(), SSErrorMvArrayC);
+  task.array(SSParMvArrayC, 3);
+  EXPECT_EQ(status(1), SSErrorMethod);
+  parameters[4] = 2;  // the constant NAN has no sign: it is a value
+  EXPECT_EQ(status(), SSErrorMvMissingCount);
+  parameters[4] = 1;
+  EXPECT_EQ(status(), SSErrorMvImputations);
+  parameters[3] = 2;
+  EXPECT_EQ(status(), SSErrorMvValuesSize);
 }
 
 }  // namespace

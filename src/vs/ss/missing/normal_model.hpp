@@ -129,7 +129,7 @@ class NormalModel {
 
   // Draws the missing values. normals(r, count) writes standard normal numbers, or fails.
   template <class Normals>
-  Status draw_values(Normals normals) {
+  Status draw_values(const Normals& normals) {
     Status status = drawn;
     double *const factor = work_.get(), *const noise = vectors_.get();
     complete(
@@ -155,7 +155,7 @@ class NormalModel {
   // Draws the parameters from what is known of them now that all values are there: a covariance from the inverse
   // Wishart distribution, and then a mean.
   template <class Normals>
-  Status draw_parameters(const Prior& prior, Normals normals) {
+  Status draw_parameters(const Prior& prior, const Normals& normals) {
     double *const scale = work_.get(), *const root = scale + p_ * p_, *const covariance = root + p_ * p_;
     double *const mean = vectors_.get(), *const noise = mean + p_, *const average = noise + p_;
     const auto n = double(n_), weight = prior.weight + n, freedom = prior.freedom + n;

@@ -1,0 +1,168 @@
+// Missing values: the likeliest parameters of the normal model, then imputations drawn from it.
+#include <qor/random.h>
+
+#include <bit>
+
+#include "vs/ss/missing/normal_model.hpp"
+#include "vs/ss/order/variables.hpp"
+
+namespace qor::vs::ss {
+namespace {
+
+// A gap is a quiet NaN with its sign bit set.
+template <class T>
+bool is_missing(T x) {
+  constexpr Key<T> least = sizeof(T) == 8 ? Key<T>(0xFFF8000000000000) : Key<T>(0xFFC00000);
+  return std::bit_cast<Key<T>>(x) >= least;
+}
+
+// Whole numbers come among the others; one that isn't there, or is out of range, is the least.
+template <class T>
+std::int64_t whole(T value) {
+  return std::abs(double(value)) < 0x1p63 ? std::int64_t(value) : INT64_MIN;
+}
+
+class Normals {
+ public:
+  Normals() {
+    const std::uint32_t seed[] = {1, 0x40000};  // odd, or the generator would repeat soon
+    status = __kadNewStreamEx(&stream_, 0x400000, 2, seed);
+  }
+  Normals(const Normals&) = delete;
+  ~Normals() {
+    if (stream_) __kadDeleteStream(&stream_);
+  }
+  bool operator()(double* r, std::int64_t count) const {
+    return _kaddRngGaussian(2, stream_, std::int32_t(count), r, 0, 1) >= 0;
+  }
+  std::int32_t status;
+
+ private:
+  StreamState* stream_ = nullptr;
+};
+
+// An estimate: the means, then the upper triangle of the covariance, row by row.
+template <class T>
+struct Estimate {
+  T* first;
+  std::int64_t p;
+  T& mean(std::int64_t a) const { return first[a]; }
+  T& covariance(std::int64_t a, std::int64_t b) const { return first[p + a * p - a * (a - 1) / 2 + b - a]; }  // a <= b
+
+  void take(const NormalModel& model) const {
+    for (std::int64_t a = 0; a < p; ++a) {
+      mean(a) = T(model.mean(a));
+      for (std::int64_t b = a; b < p; ++b) covariance(a, b) = T(model.covariance(a, b));
+    }
+  }
+};
+
+template <class T>
+std::int32_t missing_values(SSTask* task, std::uint64_t method) {
+  if (!task) return SSErrorTask;
+  if (!task->has(SSParDimension) || task->integer(SSParDimension) < 1) return SSErrorDimension;
+  const std::int64_t p = task->integer(SSParDimension);
+  const std::int64_t storage = task->has(SSParObsStorage) ? task->integer(SSParObsStorage) : 0;
+  if (storage != SSRows && storage != SSColumns) return SSErrorStorageCode;
+  if (!task->has(SSParMvParams)) return SSErrorMvParams;
+  if (!task->has(SSParMvParamCount)) return SSErrorMvParamCount;
+  if (task->integer(SSParMvParamCount) != 5) return SSErrorMvParamValue;
+  if (task->has(SSParMvCountC) && !task->has(SSParMvArrayC)) return SSErrorMvArrayC;
+  if (!task->has(SSParMvCountC) && task->has(SSParMvArrayC)) return SSErrorMvCountC;
+  const std::int64_t values_size = task->has(SSParMvCountC) ? task->integer(SSParMvCountC) : 0;
+  const bool both = task->has(SSParMvCountD) && task->has(SSParMvArrayD);
+  const std::int64_t estimates_size = both ? task->integer(SSParMvCountD) : 0;
+  if (!both && values_size == 0) return SSErrorMvNoResults;
+  if (!(method & SSMethodMissing)) return SSErrorMethod;
+  if (!task->has(SSParObservations)) return SSErrorObservations;
+
+  const std::int64_t n = task->has(SSParObsCount) ? std::max<std::int64_t>(task->integer(SSParObsCount), 0) : 0;
+  T* const x = task->array<T>(SSParObservations);
+  const auto at = [&](std::int64_t i, std::int64_t j) -> T& { return x[storage == SSRows ? j * n + i : i * p + j]; };
+  const T* const given = task->array<const T>(SSParMvParams);
+  const std::int64_t imputations = whole(given[3]), gaps = whole(given[4]);
+  if (std::count_if(x, x + n * p, is_missing<T>) != gaps) return SSErrorMvMissingCount;
+  if (imputations < 1 || gaps < 1) return SSErrorMvImputations;
+  const std::int64_t most_rounds = whole(given[0]) < 1 ? 50 : whole(given[0]);
+  const std::int64_t draws = whole(given[1]) < 1 ? 30 : whole(given[1]), record = p * (p + 3) / 2;
+  const double accuracy = given[2] <= 0 ? 0.001 : double(given[2]);
+  const auto is_product = [](std::int64_t size, std::int64_t a, std::int64_t b, std::int64_t c) {
+    std::int64_t product;
+    return !__builtin_mul_overflow(a, b, &product) && !__builtin_mul_overflow(product, c, &product) && product == size;
+  };
+  if (task->has(SSParMvArrayC) && !is_product(values_size, gaps, imputations, 1)) return SSErrorMvValuesSize;
+  if (estimates_size != 0 && !is_product(estimates_size, imputations, draws, record)) return SSErrorMvEstimatesSize;
+  if (estimates_size == 0 && values_size == 0) return SSErrorMvNoResults;
+
+  const Normals normals;
+  if (normals.status < 0) return normals.status;
+  Patterns patterns;
+  if (!patterns.find(p, n, [&](std::int64_t i, std::int64_t j) { return is_missing(at(i, j)); })) return SSErrorMemory;
+  NormalModel model(p, n, patterns);
+  const Buffer<double> prior_memory({p + 1, p});
+  // Where the values of each observation begin among those drawn.
+  const Buffer<std::int64_t> offsets({n});
+  if (!model || !prior_memory || !offsets) return SSErrorMemory;
+  for (std::int64_t i = 0, next = 0; i < n; ++i) {
+    offsets[i] = next;
+    for (std::int64_t j = 0; j < p; ++j) next += is_missing(at(i, j));
+  }
+
+  model.read([&](std::int64_t i, std::int64_t j) { return double(at(i, j)); });
+  if (const Estimate<T> start{task->array<T>(SSParMvArrayA), p}; start.first) {
+    model.set_parameters([&](std::int64_t a) { return double(start.mean(a)); },
+                         [&](std::int64_t a, std::int64_t b) { return double(start.covariance(a, b)); });
+  } else {
+    model.set_parameters([](std::int64_t) { return 0.; },
+                         [](std::int64_t a, std::int64_t b) { return double(a == b); });
+  }
+  model.maximise(most_rounds, accuracy);
+
+  Prior prior{prior_memory.get(), prior_memory.get() + p, 0, double(p)};
+  std::fill_n(prior.mean, p * (p + 1), 0.);
+  const T* const known = task->array<const T>(SSParMvArrayB);
+  if (known && task->has(SSParMvCountB) && task->integer(SSParMvCountB) >= record + 2) {
+    std::copy_n(known, p, prior.mean);
+    prior.weight = std::max(0., double(known[p]));
+    prior.freedom = double(std::max(whole(known[p + 1]), p));
+    const T* next = known + p + 2;
+    for (std::int64_t a = 0; a < p; ++a) {
+      for (std::int64_t b = a; b < p; ++b) prior.scale[a + b * p] = prior.scale[b + a * p] = double(*next++);
+    }
+  }
+  model.scale_prior(prior);
+
+  T* const values = task->array<T>(SSParMvArrayC);
+  Estimate<T> estimate{estimates_size != 0 ? task->array<T>(SSParMvArrayD) : nullptr, p};
+  for (std::int64_t k = 0; k < imputations; ++k) {
+    for (std::int64_t draw = 0; draw < draws; ++draw) {
+      if (const auto status = model.draw_values(normals)) return status;
+      for (std::int64_t pattern = 0; draw + 1 == draws && pattern < patterns.count; ++pattern) {
+        patterns.for_observations(pattern, [&](std::int64_t i) {
+          std::int64_t next = k * gaps + offsets[i];
+          for (std::int64_t j = 0; j < p; ++j) {
+            if (!patterns.missing(pattern, j)) continue;
+            at(i, j) = T(model.value(i, j));
+            if (values) values[next++] = at(i, j);
+          }
+        });
+      }
+      if (const auto status = model.draw_parameters(prior, normals)) return status;
+      if (estimate.first) {
+        estimate.take(model);
+        estimate.first += record;
+      }
+    }
+  }
+  return SSOk;
+}
+
+}  // namespace
+}  // namespace qor::vs::ss
+
+int32_t _kaddSSMissingValues(SSTask* task, uint64_t, uint64_t method) {
+  return qor::vs::ss::missing_values<double>(task, method);
+}
+int32_t _kadsSSMissingValues(SSTask* task, uint64_t, uint64_t method) {
+  return qor::vs::ss::missing_values<float>(task, method);
+}
