@@ -92,14 +92,8 @@ QuadrantRest reduce_to_quadrant(double x) {
   return x < 0 ? QuadrantRest{-rest.quadrant, -high, -low} : QuadrantRest{rest.quadrant, high, low};
 }
 
-SinCos scalar_sincos(double x) {
-  const double size = std::fabs(x);
-  if (size < 0x1p-252) return {x, 1 - size};
-  if (!(size < __builtin_inf())) {
-    const double nan = size > 0 ? x * 0 : x * x;
-    return {nan, nan};
-  }
-  const QuadrantRest rest = size < 0x1p17 ? QuadrantRest{0, x, 0} : reduce_to_quadrant(x);
+LongSinCos long_sincos(double x) {
+  const QuadrantRest rest = std::fabs(x) < 0x1p17 ? QuadrantRest{0, x, 0} : reduce_to_quadrant(x);
 
   // high + low = n pi/32 + r + r_low
   const double shifted = rest.high * 10.185916357881302 + 0x1.8p52, n = shifted - 0x1.8p52;
@@ -109,13 +103,28 @@ SinCos scalar_sincos(double x) {
   const double z = r * r;
   const double odd = ((((z * (1 / 362880.) - 1 / 5040.) * z + 1 / 120.) * z - 1 / 6.) * z) * r;
   const double even = (((z * (1 / 40320.) - 1 / 720.) * z + 1 / 24.) * z - 0.5) * z;
-  const auto sine = [&](int step) {
+  const auto sine = [&](int step, double& sum, double& rest) {
     const double* row = tables::sincos_table_pi32_d[step & 63];
     const auto t = sine_terms<double>({row[0], row[1], row[2], row[3]}, r, r_low, odd, even);
-    return ((((t.error_head + t.linear) + t.error_rest) + t.cosine * t.odd) + t.even) + t.sum;
+    sum = t.sum;
+    rest = (((t.error_head + t.linear) + t.error_rest) + t.cosine * t.odd) + t.even;
   };
   const int step = int(std::bit_cast<std::uint64_t>(shifted)) + 16 * rest.quadrant;
-  return {sine(step), sine(step + 16)};
+  LongSinCos result;
+  sine(step, result.sin, result.sin_rest);
+  sine(step + 16, result.cos, result.cos_rest);
+  return result;
+}
+
+SinCos scalar_sincos(double x) {
+  const double size = std::fabs(x);
+  if (size < 0x1p-252) return {x, 1 - size};
+  if (!(size < __builtin_inf())) {
+    const double nan = size > 0 ? x * 0 : x * x;
+    return {nan, nan};
+  }
+  const LongSinCos parts = long_sincos(x);
+  return {parts.sin_rest + parts.sin, parts.cos_rest + parts.cos};
 }
 
 }  // namespace qor::vm
