@@ -96,8 +96,10 @@ struct Split {
   }
 };
 
-// ln x for any double, to 0.51 units in the last place.
-inline double ln_positive(double x) {
+// ln x for any double, to 0.51 units in the last place. When W is an extended format, its error is below 2^-60 for
+// results that are not near zero.
+template <class W = double>
+W ln_positive(double x) {
   const Split<double> s(x, 60);
   const auto [r, log_high, log_low] = tables::ln_64[s.j];
   constexpr double ln2_high = 0x1.62e42fefa38p-1, ln2_low = 0x1.ef35793c7673p-45;
@@ -105,9 +107,9 @@ inline double ln_positive(double x) {
   const double u_high = m_high * r - 1, u_low = m_low * r, u = u_high + u_low;
   const double q = polynomial(u, -0.5, 0.33333333333334386, -0.25000000000003386, 0.19999999911565072,
                               -0.16666666518849779, 0.14287568838521461, -0.1250214602960357);
-  return ((u_low + (s.k * ln2_low + log_low)) + q * u * u) + (u_high + (s.k * ln2_high + log_high));
+  return ((u_low + (s.k * ln2_low + log_low)) + q * u * u) + (W(u_high) + (s.k * ln2_high + log_high));
 }
-inline int ln_lane(double x, double& r) { return logarithm(x, r, ln_positive); }
+inline int ln_lane(double x, double& r) { return logarithm(x, r, ln_positive<double>); }
 inline int ln_lane(float x, float& r) {
   double wide;
   const int status = ln_lane(double(x), wide);
