@@ -157,3 +157,22 @@ inline Real atan2(const Real& y, const Real& x) {
 inline Real hypot(const Real& x, const Real& y) {
   return Real::make([&](auto r) { mpfr_hypot(r, x.v, y.v, MPFR_RNDN); });
 }
+inline Real jn(int order, const Real& x) {
+  return Real::make([&](auto r) { mpfr_jn(r, order, x.v, MPFR_RNDN); });
+}
+inline Real yn(int order, const Real& x) {
+  return Real::make([&](auto r) { mpfr_yn(r, order, x.v, MPFR_RNDN); });
+}
+// The modified Bessel function of the first kind, of order 0 or more, for x >= 0.
+inline Real bessel_i(int order, const Real& x) {
+  const Real square = x * x / 4, least = exp2(Real(-Real::precision));
+  Real term = 1;
+  for (int k = 1; k <= order; ++k) term *= x / (2 * k);
+  Real sum = term;
+  for (int k = 1; term > sum * least; ++k) sum += term *= square / (Real(k) * (k + order));
+  return sum;
+}
+// The exponential integral E1, for x > 0.
+inline Real expint1(const Real& x) {
+  return -Real::make([&](auto r) { mpfr_eint(r, (-x).v, MPFR_RNDN); });
+}

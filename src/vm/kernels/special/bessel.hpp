@@ -1,0 +1,101 @@
+// The Bessel functions J and Y of orders 0 and 1 for x > 0, from which those of the other orders follow.
+#pragma once
+#include <numbers>
+
+#include "vm/kernels/shared/scalar_sincos.hpp"
+#include "vm/kernels/special/pieces.hpp"
+
+namespace qor::vm {
+
+// Up to here they are known by pieces; from here on they need the sine and cosine of x, which two orders can share.
+inline constexpr double bessel_far = 38;
+inline LongSinCos far_angle(double x) { return x < bessel_far ? LongSinCos{} : long_sincos(x); }
+
+template <class W>
+struct BesselPair {
+  W j, y;
+};
+
+// Hankel's expansion: with t = x - (2n + 1) pi/4,
+//   J = sqrt(2/(pi x)) (P cos t - Q sin t)       P = a0 - a2/x^2 + a4/x^4 - ...
+//   Y = sqrt(2/(pi x)) (P sin t + Q cos t)       Q = (a1 - a3/x^2 + ...)/x
+// where a0 = 1 and a_k = a_(k-1) (4 n^2 - (2k - 1)^2)/(8k).
+template <int n>
+struct Hankel {
+  static constexpr int terms = 7;
+  double p[terms], q[terms + 1];  // p without a0
+
+  constexpr Hankel() : p(), q() {
+    double a = 1;
+    for (int k = 1; k <= 2 * terms + 1; ++k) {
+      a *= (4. * n * n - (2. * k - 1) * (2. * k - 1)) / (8. * k);
+      (k % 2 ? q[k / 2] : p[k / 2 - 1]) = k / 2 % 2 ? -a : a;
+    }
+  }
+};
+template <int n>
+inline constexpr Hankel<n> hankel{};
+
+// For x >= bessel_far. The error is below 2^-58 times the height of the wave.
+template <int n, class W>
+QOR_INLINE BesselPair<W> bessel_waves(double x, const LongSinCos& angle) {
+  const double s = 1 / x, w = s * s;
+  const W p = 1 + W(w * series(hankel<n>.p, w)), q = s * series(hankel<n>.q, w);
+  // sqrt 2 times the sine and cosine of x - pi/4; a quarter turn further back for n = 1.
+  const W sin = (W(angle.sin) - angle.cos) + (angle.sin_rest - angle.cos_rest);
+  const W cos = (W(angle.sin) + angle.cos) + (angle.sin_rest + angle.cos_rest);
+  const W sin_t = n == 0 ? sin : -cos, cos_t = n == 0 ? cos : sin;
+  const W height = std::sqrt(1 / (std::numbers::pi_v<W> * x));
+  return {height * (p * cos_t - q * sin_t), height * (p * sin_t + q * cos_t)};
+}
+
+template <int n, class W>
+QOR_INLINE W bessel_j_near(double x) {
+  if constexpr (n == 0)
+    return by_pieces<W>(tables::bessel_j0_begins, tables::bessel_j0, x);
+  else
+    return by_pieces<W>(tables::bessel_j1_begins, tables::bessel_j1, x);
+}
+
+// For 0 < x < 1/8, with L = ln(x/2) + Euler's constant and H_k = 1 + 1/2 + ... + 1/k:
+//   Y = (2 L J - sum (-1)^k (H_k + H_(k+n)) (x/2)^(2k+n)/(k! (k+n)!))/pi, less 2/(pi x) for n = 1
+template <int n>
+struct Regular {
+  double c[6];
+
+  constexpr Regular() : c() {
+    double factor = -1 / std::numbers::pi / (1 + n), harmonic = 0, further = n;
+    for (int k = 0; k < 6; ++k) {
+      c[k] = factor * (harmonic + further);
+      harmonic += 1. / (k + 1), further += 1. / (k + 1 + n);
+      factor /= -4. * (k + 1) * (k + 1 + n);
+    }
+  }
+};
+template <int n>
+inline constexpr Regular<n> regular{};
+
+template <int n, class W>
+W bessel_y_origin(double x) {
+  constexpr W two_over_pi = 2 / std::numbers::pi_v<W>, constant = std::numbers::egamma_v<W> - std::numbers::ln2_v<W>;
+  const W product = (ln_positive<W>(x) + constant) * bessel_j_near<n, W>(x);
+  const double rest = series(regular<n>.c, x * x);
+  return n == 0 ? two_over_pi * product + rest : two_over_pi * (product - 1 / W(x)) + x * rest;
+}
+
+template <int n, class W>
+QOR_INLINE W bessel_j(double x, const LongSinCos& angle) {
+  return x < bessel_far ? bessel_j_near<n, W>(x) : bessel_waves<n, W>(x, angle).j;
+}
+
+template <int n, class W>
+QOR_INLINE W bessel_y(double x, const LongSinCos& angle) {
+  if (x >= bessel_far) return bessel_waves<n, W>(x, angle).y;
+  if (x < 0.125) return bessel_y_origin<n, W>(x);
+  if constexpr (n == 0)
+    return by_pieces<W>(tables::bessel_y0_begins, tables::bessel_y0, x);
+  else
+    return by_pieces<W>(tables::bessel_y1_begins, tables::bessel_y1, x);
+}
+
+}  // namespace qor::vm

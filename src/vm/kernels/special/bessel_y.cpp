@@ -1,0 +1,80 @@
+// Bessel functions of the second kind: Y0, Y1 and those of any integer order.
+#include "vm/kernels/special/bessel.hpp"
+#include "vm/kernels/special/bessel_order.hpp"
+
+namespace qor::vm {
+namespace {
+
+// Answers for all that isn't positive and finite, at any order.
+template <class T>
+bool special_y(T x, T& r) {
+  if (x > 0 && x < infinity<T>) return false;
+  if (std::isnan(x))
+    r = x;
+  else if (x == 0)
+    r = -infinity<T>;
+  else
+    r = x < 0 ? std::numeric_limits<T>::quiet_NaN() : 0;
+  return true;
+}
+
+template <class T, int n>
+struct Y : Special {
+  using In = T;
+  using Out = T;
+  static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.65;
+
+  static void lane(T x, T& r) {
+    if (!special_y(x, r)) r = T(bessel_y<n, Working<T>>(x, far_angle(x)));
+  }
+};
+
+// Y of order n >= 2 for x > 0.
+template <class W>
+W higher_y(unsigned n, double x) {
+  if (out_of_range<W>(n, x)) return -infinity<W>;
+  const LongSinCos angle = far_angle(x);
+  return recur_up(n, x, bessel_y<0, W>(x, angle), bessel_y<1, W>(x, angle));
+}
+
+template <class T>
+struct Yn : Special {
+  using In = T;
+  using Out = T;
+  static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 1;  // of the wave's height where x is larger than the order
+  BesselOrder order;
+
+  explicit Yn(T n) : order(n) {}
+
+  void lane(T x, T& r) const {
+    // Y_-n = (-1)^n Y_n
+    const bool opposite = order.odd() && order.negative;
+    if (special_y(x, r)) {
+      if (x == infinity<T> && opposite) r = -r;
+      return;
+    }
+    if (order.size == 0)
+      Y<T, 0>::lane(x, r);
+    else if (order.size == 1)
+      Y<T, 1>::lane(x, r);
+    else
+      r = T(higher_y<Working<T>>(order.size, x));
+    // For floats an overflow is negative at every order but -1.
+    if (opposite && (sizeof(T) == 8 || order.size == 1 || r > -infinity<T>)) r = -r;
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+using SingleY0 = Y<float, 0>;
+using DoubleY0 = Y<double, 0>;
+using SingleY1 = Y<float, 1>;
+using DoubleY1 = Y<double, 1>;
+QOR_UNARY(sY0, la_ha_ep, SingleY0)
+QOR_UNARY(dY0, la_ha_ep, DoubleY0)
+QOR_UNARY(sY1, la_ha_ep, SingleY1)
+QOR_UNARY(dY1, la_ha_ep, DoubleY1)
+QOR_SCALAR(sYn, la_ha_ep, Yn<float>)
+QOR_SCALAR(dYn, la_ha_ep, Yn<double>)

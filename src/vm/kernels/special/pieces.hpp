@@ -1,0 +1,69 @@
+// What the special functions share. Each is computed element by element: a float's in double, a double's in extended
+// precision. This working format is W below.
+#pragma once
+#include <cmath>
+#include <limits>
+#include <tables/explog.hpp>
+#include <tables/special.hpp>
+
+#include "vm/kernels/explog/log.hpp"
+
+namespace qor::vm {
+
+template <class T>
+using Working = std::conditional_t<sizeof(T) == 4, double, long double>;
+
+struct Special {
+  static constexpr Environment environment{.x87 = X87::extended_precision};
+};
+
+// The value at x of a function that a table gives by pieces of the positive axis. The first terms of the series around
+// the piece's centre are added in W; the others by two chains side by side, of even and odd powers.
+template <class W, std::size_t size, std::size_t pieces, std::size_t width>
+QOR_INLINE W by_pieces(const double (&begins)[size], const double (&rows)[pieces][width], double x) {
+  Vec<std::int64_t> begun = 0;
+  repeat<size / 2>([&](auto i) { begun -= Vec<double>(x) >= Vec<double>(load(begins + 2 * i)); });
+  const double* row = rows[begun.v[0][0] + begun.v[0][1] - 1];
+
+  constexpr int exact = 4, others = 2 + 2 * exact;
+  const double near = (x - row[0]) - row[1];
+  Vec<double> sum(load(row + width - 2));
+  repeat<(int(width) - others) / 2 - 1>(
+      [&](auto i) { sum = sum * (near * near) + Vec<double>(load(row + width - 4 - 2 * i)); });
+
+  const W z = (W(x) - row[0]) - row[1];
+  W value = sum.v[0][0] + near * sum.v[0][1];
+  repeat<exact>([&](auto i) {
+    constexpr int k = exact - 1 - i;
+    value = value * z + (W(row[2 + 2 * k]) + row[3 + 2 * k]);
+  });
+  return value;
+}
+
+// c[0] + c[1] x + ...
+template <class W, class C, std::size_t count>
+QOR_INLINE W series(const C (&c)[count], W x) {
+  W sum = c[count - 1];
+  repeat<int(count) - 1>([&](auto i) { sum = sum * x + c[count - 2 - i]; });
+  return sum;
+}
+
+// exp x for |x| < 760.
+template <class W>
+QOR_INLINE W exponential(double x) {
+  // x = k ln 2/64 + r
+  constexpr double step_high = 0x1.62e42fefap-7, step_low = 0x1.cf79abc9e3b3ap-46;
+  const double shifted = x * 92.332482616893657 + 0x1.8p52, k = shifted - 0x1.8p52;
+  const W rest = (W(x) - k * step_high) - k * W(step_low);
+  const double r = double(rest);
+  const W less_one = rest + r * r * polynomial(r, 1 / 2., 1 / 6., 1 / 24., 1 / 120., 1 / 720.);
+
+  const int steps = int(std::bit_cast<std::uint64_t>(shifted)), exponent = steps >> 6;
+  const auto [high, low] = tables::exp2_pairs_64[steps & 63];
+  // In two factors, since the power of two may lie outside the range of a double.
+  const auto power = [](int e) { return std::bit_cast<double>(std::uint64_t(e + 1023) << 52); };
+  const int half = exponent / 2;
+  return (high + (low + high * less_one)) * power(half) * power(exponent - half);
+}
+
+}  // namespace qor::vm

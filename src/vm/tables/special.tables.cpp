@@ -1,0 +1,156 @@
+// Functions by pieces of the positive axis: the Bessel functions of orders 0 and 1, the exponential integral and the
+// logarithm of the gamma function; and the reciprocal of the gamma function around five numbers.
+#include <string>
+#include <vector>
+
+#include "rule.hpp"
+
+namespace {
+
+using Function = Real(const Real&);
+
+Real scaled_i0(const Real& x) { return exp(-x) * bessel_i(0, x); }
+Real scaled_i1(const Real& x) { return exp(-x) * bessel_i(1, x); }
+Real scaled_expint1(const Real& x) { return exp(x) * expint1(x); }
+
+// The zero of f next to x, by Newton's steps.
+Real zero(Function f, Real x) {
+  const Real step = exp2(Real(-140));
+  for (int i = 0; i < 9; ++i) x -= f(x) * step / (f(x + step) - f(x));
+  return x;
+}
+// The k-th positive zero of each Bessel function lies near (k - shift) pi.
+Real zero_j0(int k) { return zero(j0, Real::pi() * (k - 0.25)); }
+Real zero_j1(int k) { return zero(j1, Real::pi() * (k + 0.25)); }
+Real zero_y0(int k) { return zero(y0, Real::pi() * (k - 0.75)); }
+Real zero_y1(int k) { return zero(y1, Real::pi() * (k - 0.25)); }
+
+// The polynomial of this degree that meets f at the Chebyshev points of [from, to], in powers of x - centre. Its error
+// is hardly larger than that of the best one.
+template <class F>
+std::vector<Real> fit(F f, int degree, const Real& from, const Real& to, const Real& centre) {
+  std::vector<Real> at, p;
+  for (int i = 0; i <= degree; ++i) {
+    at.push_back((from + to) / 2 + (to - from) / 2 * cos(Real::pi() * (2 * i + 1) / (2 * degree + 2)));
+    p.push_back(f(at[i]));
+  }
+  // Divided differences, then Horner's scheme with x - at[k] = (x - centre) - (at[k] - centre).
+  for (int k = 1; k <= degree; ++k) {
+    for (int i = degree; i >= k; --i) p[i] = (p[i] - p[i - 1]) / (at[i] - at[i - k]);
+  }
+  for (int k = degree - 1; k >= 0; --k) {
+    for (int i = k; i < degree; ++i) p[i] -= (at[k] - centre) * p[i + 1];
+  }
+  return p;
+}
+
+struct Piece {
+  Real begin;
+  Real zero = -1;  // of the function; negative if it has none here
+};
+
+// Row j: the centre c, the first coefficients as high and low part, and the others. Where f has a zero, c is that zero,
+// so that f is small there because x - c is.
+constexpr int degree = 19, exact = 4, width = 2 + exact + degree + 1;
+std::array<double, width> row(Function f, const Real& from, const Real& to, const Real& f_zero) {
+  const bool vanishes = !(f_zero < 0);
+  const Real middle = round_even((from + to) * 512) / 1024;  // few digits, so that x - c is exact
+  const Real high = (vanishes ? f_zero : middle).to<double>(), low = vanishes ? (f_zero - high).to<double>() : 0;
+  const Real centre = high + low;
+  std::vector<Real> p;
+  if (vanishes) {
+    const Real rest = centre == 0 ? Real(0) : f(centre);
+    p = fit([&](const Real& x) { return (f(x) - rest) / (x - centre); }, degree - 1, from, to, centre);
+    p.insert(p.begin(), rest);
+  } else {
+    p = fit(f, degree, from, to, centre);
+  }
+  std::array<double, width> row{high.to<double>(), low.to<double>()};
+  for (int k = 0; k < exact; ++k) {
+    const auto [first, second] = high_low<double>(p[k]);
+    row[2 + 2 * k] = first, row[3 + 2 * k] = second;
+  }
+  for (int k = exact; k <= degree; ++k) row[2 + exact + k] = p[k].to<double>();
+  return row;
+}
+
+// Two tables: NAME, and NAME_begins with the ends of the pieces but the last, an even number of them.
+void by_pieces(const std::string& name, Function f, const std::vector<Piece>& pieces, const Real& end) {
+  const int size = int(pieces.size());
+  const auto begin = [&](int j) { return j < size ? pieces[j].begin.to<double>() : __builtin_inf(); };
+  table<double>((name + "_begins").c_str(), (size + 1) / 2 * 2, begin);
+  rows<double, width>(name.c_str(), size,
+                      [&](int j) { return row(f, begin(j), j + 1 < size ? Real(begin(j + 1)) : end, pieces[j].zero); });
+}
+
+// Pieces that begin at numbers, without zeros.
+std::vector<Piece> pieces_at(std::initializer_list<double> begins) {
+  std::vector<Piece> pieces;
+  for (double x : begins) pieces.push_back({x});
+  return pieces;
+}
+// Appends the pieces around zeros first to last of a Bessel function; they meet at the zeros of another.
+void append(std::vector<Piece>& pieces, int first, int last, Real zero(int), Real begin(int), int begin_offset) {
+  for (int k = first; k <= last; ++k) pieces.push_back({begin(k + begin_offset), zero(k)});
+}
+
+// 1/Gamma(b + s) for |s| <= 1/2, in the working precisions of both element types.
+constexpr int gamma_bases[] = {2, 34, 68, 102, 136};
+template <class T>
+void reciprocal_gamma(const char* name, const std::vector<Real> (&p)[5]) {
+  rows<T, 22>(name, 5, [&](int j) {
+    std::array<T, 22> row{};
+    for (std::size_t k = 0; k < p[j].size(); ++k) row[k] = p[j][k].template to<T>();
+    return row;
+  });
+}
+
+}  // namespace
+
+int main() {
+  const Real end = 38.5;
+  std::vector<Piece> pieces = pieces_at({0});
+  pieces.push_back({1, zero_j0(1)});
+  append(pieces, 2, 12, zero_j0, zero_j1, -1);
+  by_pieces("bessel_j0", j0, pieces, end);
+
+  pieces = {{0, 0}};
+  append(pieces, 1, 12, zero_j1, zero_j0, 0);
+  by_pieces("bessel_j1", j1, pieces, end);
+
+  pieces = pieces_at({0.125, 0.21, 0.355, 0.6, 1.1, 1.9, 3.2});
+  pieces[3].zero = zero_y0(1);
+  pieces[6].zero = zero_y0(2);
+  append(pieces, 3, 13, zero_y0, zero_y1, -1);
+  by_pieces("bessel_y0", y0, pieces, end);
+
+  pieces = pieces_at({0.125, 0.21, 0.36, 0.61, 1.04, 1.77, 2.95, 4.7});
+  pieces[5].zero = zero_y1(1);
+  pieces[7].zero = zero_y1(2);
+  append(pieces, 3, 12, zero_y1, zero_y0, 0);
+  by_pieces("bessel_y1", y1, pieces, end);
+
+  // exp(-x) I(x)
+  pieces = pieces_at({0, 0.5, 2, 4.5, 8, 13, 21, 36, 63, 110, 192, 336, 588});
+  by_pieces("bessel_i0_scaled", scaled_i0, pieces, 1029);
+  pieces[0].zero = 0;
+  by_pieces("bessel_i1_scaled", scaled_i1, pieces, 1029);
+
+  // exp(x) E1(x)
+  pieces.clear();
+  for (double x = 0.125; x < 760; x *= 1.75) pieces.push_back({x});
+  by_pieces("expint1_scaled", scaled_expint1, pieces, 967);
+
+  pieces = pieces_at({0.8, 1.25, 1.65, 2.4, 3.6, 6, 11, 21, 41, 81, 161, 321});
+  pieces[0].zero = 1;
+  pieces[2].zero = 2;
+  by_pieces("log_gamma", lgamma, pieces, 512);
+
+  std::vector<Real> p[5];
+  for (int j = 0; j < 5; ++j) {
+    const Real base = gamma_bases[j];
+    p[j] = fit([](const Real& x) { return 1 / tgamma(x); }, j == 0 ? 15 : 21, base - 0.5, base + 0.5, base);
+  }
+  reciprocal_gamma<double>("reciprocal_gamma", p);
+  reciprocal_gamma<long double>("reciprocal_gamma_long", p);
+}
