@@ -67,10 +67,7 @@ Relation<T> relation(End rule, const EndView<T>& end) {
       return {2, 1, end.left ? 3 * end.slope - bend : 3 * end.slope + bend};
     }
     case End::NotAKnot: {
-      if (end.uniform) {
-        const T sum = end.reciprocal * T(0.5) * ((4 * end.y[1] + end.y[2]) - 5 * end.y[0]);
-        return {1, 2, end.left ? sum : -sum};
-      }
+      if (end.uniform) return {1, 2, T((5. * end.slope + end.next_slope) * 0.5)};
       const T h = end.length, both = end.both;
       return {end.next_length, both,
               ((h * h) * end.next_slope + ((both + both) + h) * end.next_length * end.slope) / both};
@@ -88,6 +85,10 @@ T end_slope(End rule, const EndView<T>& end, T neighbour) {
     const T bend = end.uniform ? quarter * value / end.reciprocal : quarter * end.length * value;
     if (end.left && !end.uniform) return (T(1.5) * end.slope + bend) + T(-0.5) * neighbour;
     return (T(1.5) * end.slope + T(-0.5) * neighbour) + bend;
+  }
+  if (rule == End::NotAKnot && end.uniform) {
+    const T sum = end.reciprocal * T(0.5) * ((4 * end.y[1] + end.y[2]) - 5 * end.y[0]);
+    return (end.left ? sum : -sum) - 2 * neighbour;
   }
   const Relation<T> r = relation(rule, end);
   return r.next == 0 ? r.sum : (r.sum - r.next * neighbour) / r.own;

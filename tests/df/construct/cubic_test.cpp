@@ -161,6 +161,18 @@ TYPED_TEST(Cubic, ThreePointsMakeOneCubicThatIsFlatInTheMiddle) {
   }
 }
 
+// The values are exact, but five times as large they wouldn't be.
+TYPED_TEST(Cubic, LargeValuesOnEqualStepsCostNoSlope) {
+  using T = TypeParam;
+  const T large = 1 / std::numeric_limits<T>::epsilon() / 2;
+  std::vector<T> y(8), c(28);
+  for (int i = 0; i < 8; ++i) y[i] = large + T(i * (i + 1) / 2);
+  const Task<T> task({0, 7}, 8, 4, y, 1);
+  test::edit_spline(task, 4, 0, DfBcNotAKnot, (T*)nullptr, 0, (T*)nullptr, c.data(), 0);
+  EXPECT_EQ(construct(Natural, task, c.data()), DfOk);
+  for (int i = 0; i < 7; ++i) EXPECT_NEAR(c[4 * i + 1], i + 0.5, 50 * std::numeric_limits<T>::epsilon()) << i;
+}
+
 TYPED_TEST(Cubic, QuadraticsMeetAtPointsOrKnots) {
   using T = TypeParam;
   const double near = 100 * std::numeric_limits<T>::epsilon();
