@@ -177,7 +177,8 @@ struct QuadraticIntegral : Function<T> {
     const T* c = piece(i);
     const T t = to - this->start(i);
     if (this->with_callbacks) return whole(sum, i, t);
-    return (((c[2] * third<T>)*t + c[1] * T(0.5)) * t + c[0]) * t + sum;
+    const T last = this->uniform() ? t * third<T> * c[2] : c[2] * third<T> * t;  // may differ in the last bit
+    return ((last + c[1] * T(0.5)) * t + c[0]) * t + sum;
   }
 };
 

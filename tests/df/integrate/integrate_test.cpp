@@ -175,6 +175,16 @@ TEST(IntegrationOrder, IsFixedOnEqualSteps) {
   for (int i = 11; i >= 9; --i) sum += c[2 * i + 1] * w + c[2 * i] * h;
   sum += part(12, 1.23f - 12 * h);
   EXPECT_EQ(call.r[0], sum);
+
+  // The last part of a quadratic multiplies its length by a third before the coefficient.
+  std::vector<float> square = {0, 0, 0, 0, 0, 0.375f};
+  const Task<float> two({0, 2}, 3, 4, std::vector<float>(3), 1);
+  test::edit_spline(two, 3, 0, 0, (float*)nullptr, 0, (float*)nullptr, square.data(), 0);
+  call = {.left = {0}, .right = {1.109375f}};
+  ASSERT_EQ(call.run(two), DfOk);
+  const float t = 0.109375f, third = 1.f / 3;
+  EXPECT_EQ(call.r[0], t * third * square[5] * t * t);
+  EXPECT_NE(call.r[0], square[5] * third * t * t * t);
 }
 
 struct Seen {
