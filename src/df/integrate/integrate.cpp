@@ -69,7 +69,7 @@ class Integration {
 
   Pair<T> pair(T left, T right, std::int64_t left_cell, std::int64_t right_cell) const;
   T integrate(const auto& sums, std::int64_t function, const Pair<T>& pair) const;
-  int integrate_parts(const Pair<T>& pair, std::int64_t at, T* own) const;
+  int integrate_parts(const Pair<T>& pair, std::int64_t at, T* own, int status) const;
   int blocks(std::int64_t first, std::int64_t end) const;
   bool find_peaks();
 
@@ -145,15 +145,14 @@ bool Integration<T>::find_peaks() {
 }
 
 // All functions between one pair of limits: the parts left of the partition, right of it and inside it. `own` takes
-// what a callback writes.
+// what a callback writes. Returns the status of the last callback, or the one given when none is called.
 template <class T>
-int Integration<T>::integrate_parts(const Pair<T>& pair, std::int64_t at, T* own) const {
+int Integration<T>::integrate_parts(const Pair<T>& pair, std::int64_t at, T* own, int status) const {
   const Points<T>& x = pieces_.points();
   const std::int64_t nx = x.nx;
   const T begin = x.first(), end = x[nx - 1];
   const bool taken[] = {pair.from_cell <= 0, pair.to_cell >= nx, pair.to_cell > 0 && pair.from_cell < nx};
   for (std::int64_t j = 0; j < functions_; ++j) result(j, at) = 0;
-  int status = DfOk;
   for (int side = Left; side <= Inside; ++side) {
     if (!taken[side]) continue;
     T from = pair.from, to = pair.to;
@@ -222,8 +221,9 @@ int Integration<T>::blocks(std::int64_t first, std::int64_t end) const {
     for (int i = 0; i < count; ++i) pairs[i] = pair(limit[0][i], limit[1][i], cell[0][i], cell[1][i]);
 
     if (with_callbacks_) {
+      status = DfOk;
       for (int i = 0; i < count; ++i) {
-        status = integrate_parts(pairs[i], first + i, own);
+        status = integrate_parts(pairs[i], first + i, own, status);
         if (status < 0) return status;
       }
       continue;

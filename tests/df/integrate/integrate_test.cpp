@@ -222,6 +222,11 @@ TYPED_TEST(Integration, AsksCallbacksForTheirParts) {
   seen = {.status = -5};
   EXPECT_EQ(call.run(spline.task), -5);
   EXPECT_EQ(seen.calls.size(), 1u);
+
+  // The last callback's status stays although the next pair needs none.
+  seen = {.status = 5};
+  call = {.left = {T(first - 2), T(first)}, .right = {T(first), T(last)}, .left_cb = record<T>, .parameters = &seen};
+  EXPECT_EQ(call.run(spline.task), 5);
 }
 
 TYPED_TEST(Integration, TakesGridsAndRefuses) {
