@@ -89,7 +89,8 @@ class Evaluator {
   std::int64_t match(T s, std::int64_t cell) const {
     constexpr T tolerance = std::is_same_v<T, double> ? 0x1p-40 : 0x1p-12;
     const std::int64_t nx = points().nx;
-    if (cell == 0) return -1;
+    if (cell <= 0) return -1;
+    cell = std::min(cell, nx);  // a caller's search may write any
     if (s == points().last()) return nx - 1;
     const std::int64_t left = cell - 1, right = std::min(cell, nx - 1);
     if (!points().uniform) return s == points()[left] ? left : s == points()[right] ? right : -1;

@@ -106,7 +106,7 @@ class Pieces {
   const Knots<T>& knots() const { return *knots_; }
 
   std::int64_t find(T site, std::int64_t cell) const {
-    const std::int64_t nx = points_.nx, interval = std::clamp<std::int64_t>(cell - 1, 0, nx - 2);
+    const std::int64_t nx = points_.nx, interval = std::clamp<std::int64_t>(cell, 1, nx - 1) - 1;
     switch (kind_) {
       case Kind::Knots:
         return interval + (site >= (*knots_)[interval + 1]);

@@ -222,6 +222,15 @@ TYPED_TEST(Interpolation, LooksUpPoints) {
     EXPECT_EQ((Call<T>{.sites = {1}, .orders = {1, 1}}.run(task)), DfLookUpDerivative);
     EXPECT_EQ((Call<T>{.sites = {1}, .orders = {0, 1}}.run(task)), DfLookUpNothing);
   }
+  // A search that writes a cell far outside the partition.
+  const Task<T> task({0, 1, 2}, 3, 0, {10, 20, 30}, 1);
+  test::edit_spline(task, 0, DfTypeLookUp, 0, (T*)nullptr, 0, (T*)nullptr, (T*)nullptr, 0);
+  const auto astray = [](int64_t*, const T*, int64_t* cell, uint32_t*, void*, int32_t*) {
+    cell[0] = int64_t(1) << 40;
+    return 1000;
+  };
+  EXPECT_EQ((Call<T>{.sites = {1}, .search = astray}.run(task)), DfNoSuchPoint);
+
   // Points closer than the tolerance: each finds its own value.
   std::vector<T> y(5001), sites(5001);
   for (int i = 0; i <= 5000; ++i) y[i] = T(i), sites[i] = T(i) * (T(1) / 5000);
