@@ -7,8 +7,8 @@
 namespace qor::df {
 
 // Calls work(first, end, thread) for stretches of whole blocks: long ones while there are at least `enough` of them,
-// then single blocks; the caller's thread does the last. Returns a negative status if there was one, else that of the
-// last stretch.
+// then single blocks, on no more threads than before; the caller's thread does the last. Returns a negative status if
+// there was one, else that of the last stretch.
 template <class Work>
 int run_in_blocks(const ThreaderTable& threading, std::int64_t count, std::int64_t limit, std::int64_t block,
                   std::int64_t blocks_in_long_items, std::int64_t enough, Work work) {
@@ -17,7 +17,8 @@ int run_in_blocks(const ThreaderTable& threading, std::int64_t count, std::int64
   for (const std::int64_t size : {block * blocks_in_long_items, block}) {
     const std::int64_t items = (count - first) / size;
     if (size == block ? count - first <= block : items < enough) continue;
-    parallel_for(threading, items, std::min(limit, items), [&](std::int64_t item, std::int64_t thread) {
+    limit = std::min(limit, items);
+    parallel_for(threading, items, limit, [&](std::int64_t item, std::int64_t thread) {
       const std::int64_t begin = first + item * size;
       const int result = work(begin, begin + size, thread);
       if (result < 0) status.store(result, std::memory_order_relaxed);

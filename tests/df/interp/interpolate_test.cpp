@@ -258,6 +258,19 @@ TYPED_TEST(Interpolation, TakesGridsSearchesAndOddRequests) {
   threaded.threading = &test::threaded;
   ASSERT_EQ(threaded.run(spline.task), DfOk);
   EXPECT_EQ(grid.r, threaded.r);
+
+  // Five blocks an item first, then single blocks on no more threads than before.
+  static std::vector<std::pair<int64_t, int64_t>> runs;  // items and threads
+  runs.clear();
+  ThreaderTable table = test::serial;
+  table.threader_get_num_threads_limit = [] { return int64_t(2); };
+  table.threader_for = [](int64_t items, int64_t threads, void* context, ThreaderWorker worker) {
+    runs.emplace_back(items, threads);
+    test::serial.threader_for(items, threads, context, worker);
+  };
+  Call<T> barely = {.sites = std::vector<T>(513, 1), .threading = &table};
+  EXPECT_EQ(barely.run(spline.task), DfOk);
+  EXPECT_EQ(runs, (std::vector<std::pair<int64_t, int64_t>>{{1, 1}, {3, 1}}));
   const T step = (spline.x[19] - spline.x[0]) / 1999;
   EXPECT_NEAR(grid.r[1000], spline.at(T(1000) * step + spline.x[0], 0, 0), sizeof(T) == 8 ? 1e-12 : 1e-3);
 
