@@ -57,9 +57,9 @@ std::int64_t locate(const T* x, std::int64_t nx, T site, std::int64_t guess) {
 // Truncates a position to 0..nx.
 template <class T>
 std::int64_t truncate(T position, std::int64_t nx) {
+  constexpr T most = T(0x1p62);  // nx itself may not be a number of this precision
   position = position > 0 ? position : 0;
-  position = position < T(nx) ? position : T(nx);
-  return std::min(static_cast<std::int64_t>(position), nx);
+  return std::min(static_cast<std::int64_t>(position < most ? position : most), nx);
 }
 
 // A partition of equal steps, given by its ends. The scale decides on which side a site near a point falls; a NaN gets

@@ -108,6 +108,10 @@ TYPED_TEST(Search, PlacesSitesInUniformPartitionsByTheirScale) {
   EXPECT_EQ(
       search<T>(huge, {T(0.5), 1, 2}, 0, nullptr, test::serial),
       (std::vector<int64_t>{(int64_t{1} << 39) + (sizeof(T) == 8 ? 0 : 1), (int64_t{1} << 40) - 1, int64_t{1} << 40}));
+  constexpr int64_t no_float = (int64_t{1} << 40) + 5;
+  const Task<T> odd({0, 1}, no_float, DfPartitionUniform);
+  EXPECT_EQ(search<T>(odd, {1, 2, infinity}, 0, nullptr, test::serial),
+            (std::vector<int64_t>{no_float - 1, no_float, no_float}));
 }
 
 TYPED_TEST(Search, KeepsItsPromisesForUnusualSites) {
