@@ -35,9 +35,9 @@ template <int N>
 QOR_INLINE Pair<Vec<double, N>> precise_root(Pair<Vec<double, N>> a) {
   using V = Vec<double, N>;
   // a = 4^k y with y in [1, 4); `half` is the exponent field of 2^(k-511)
-  const auto half = ((as<std::int64_t>(a.high) + (std::int64_t{1} << 52)) >> 1) & 0x7FF0000000000000;
-  const V inverse_power = as<double>((std::int64_t{2047} << 52) - (half << 1));
-  const V power = as<double>(half + (std::int64_t{511} << 52));
+  const auto half = ((as<std::uint64_t>(a.high) + (std::uint64_t{1} << 52)) >> 1) & 0x7FF0000000000000;
+  const V inverse_power = as<double>((std::uint64_t{2047} << 52) - (half << 1));
+  const V power = as<double>(half + (std::uint64_t{511} << 52));
   const V y = a.high * inverse_power, y_low = a.low * inverse_power;
   const V scaled = y * (0x1p22 + 1), head = scaled - (scaled - y), rest = (y - head) + y_low;
   // The row is the nearest 256th of the significand, in the second half of the table from 2 on.

@@ -50,7 +50,7 @@ QOR_INLINE auto by_powers(V x, V& r, Combine combine) {
   const V size = abs(x);
   const V shifted = size * 1.44269502f + integer_shifter<float>, k = shifted - integer_shifter<float>;
   const V z = (size - k * 0.693115234f) - k * 3.19461833e-05f;
-  const auto exponent = as<std::int32_t>(shifted) << 23;
+  const auto exponent = as<std::uint32_t>(shifted) << 23;
   const V up = as<float>(0x3F000000 + exponent), down = as<float>(0x3F000000 - exponent);
   const V cosh = up + down, sinh = up - down;
   r = odd ? combine(z, sinh, cosh) | sign_of(x) : combine(z, cosh, sinh);
@@ -96,7 +96,7 @@ struct CoshSinhFloatHigh : CoshSinh<float, odd> {
     const auto small = ((w3 * z + w2) * z + w1) * z + w0;
     auto large = w2 + w2;
     if (odd) large = select(row > 31, large, size);
-    const auto value = as<float>(as<std::int32_t>(large + small) + ((n - row) << 19));
+    const auto value = as<float>(as<std::uint32_t>(large + small) + (as<std::uint32_t>(n - row) << 19));
     r = odd ? value | sign_of(x) : value;
     return top_outside(x, 0, 0x42B16701);  // |x| > 88.70117
   }
@@ -107,7 +107,7 @@ struct CoshSinhFloatHigh : CoshSinh<float, odd> {
 template <int bits, int N>
 struct ReducedByLn2 {
   using V = Vec<double, N>;
-  using Bits = Vec<std::int64_t, N>;
+  using Bits = Vec<std::uint64_t, N>;
   static constexpr double shifter = 0x1.8p52 / (1 << bits);
   V size, k;
   Bits row, exponent;
@@ -116,13 +116,13 @@ struct ReducedByLn2 {
   QOR_INLINE ReducedByLn2(V of, V shifted)
       : size(of),
         k(shifted - shifter),
-        row(as<std::int64_t>(shifted) & ((1 << bits) - 1)),
-        exponent((as<std::int64_t>(shifted) << (52 - bits)) & 0x7FF0000000000000) {}
+        row(as<std::uint64_t>(shifted) & ((1 << bits) - 1)),
+        exponent((as<std::uint64_t>(shifted) << (52 - bits)) & 0x7FF0000000000000) {}
 
   QOR_INLINE V rest() const { return (size - k * 0x1.62e42fefap-1) - k * 0x1.cf79abc9e3b3ap-40; }
   // a 2^k and a 2^-k
-  QOR_INLINE V up(V a) const { return as<double>(as<std::int64_t>(a) + exponent); }
-  QOR_INLINE V down(V a) const { return as<double>(as<std::int64_t>(a) - exponent); }
+  QOR_INLINE V up(V a) const { return as<double>(as<std::uint64_t>(a) + exponent); }
+  QOR_INLINE V down(V a) const { return as<double>(as<std::uint64_t>(a) - exponent); }
 };
 
 }  // namespace qor::vm
