@@ -3,16 +3,13 @@
 // Every contender runs over the same 1,000 arguments. The table shows nanoseconds an element, and how many times as
 // fast as each rival the high-accuracy level is. Takes Google Benchmark's options; --benchmark_filter=dExp picks a
 // function.
-#include <benchmark/benchmark.h>
 #include <qor/vector_math.h>
 #include <sleef.h>
 
 #include <cmath>
-#include <cstdio>
-#include <map>
 #include <random>
-#include <string>
-#include <vector>
+
+#include "table.hpp"
 
 namespace {
 
@@ -28,21 +25,9 @@ struct Data {
   }
 };
 
-template <class Call>
-void add(const std::string& name, Call call) {
-  benchmark::RegisterBenchmark(name.c_str(), [=](benchmark::State& state) {
-    auto own = call;
-    for (auto _ : state) {
-      own();
-      benchmark::ClobberMemory();
-    }
-    state.SetItemsProcessed(state.iterations() * count);
-  });
-}
-
 template <class T, class Vector, class Function>
 void add_loop(const std::string& name, Data<T> data, Function function) {
-  add(name, [=]() mutable {
+  add_benchmark(name, count, [=]() mutable {
     if constexpr (std::is_same_v<Vector, void>) {
       for (int i = 0; i < count; ++i) data.r[i] = function(data.a[i], data.b[i]);
     } else {
@@ -56,97 +41,56 @@ void add_loop(const std::string& name, Data<T> data, Function function) {
   });
 }
 
-// Shows all contenders of a function in one line.
-class Table : public benchmark::BenchmarkReporter {
- public:
-  bool ReportContext(const Context&) override {
-    std::printf("%-12s%9s%9s%9s%9s%9s%10s%10s\n", "ns/element", "LA", "HA", "EP", "libm", "SLEEF", "HA:libm",
-                "HA:SLEEF");
-    return true;
-  }
-  void ReportRuns(const std::vector<Run>& runs) override {
-    for (const Run& run : runs) {
-      if (run.run_type == Run::RT_Aggregate && run.aggregate_name != "median") continue;
-      const std::string name = run.benchmark_name();
-      const auto slash = name.find('/');
-      const std::string contender = name.substr(slash + 1, name.find('/', slash + 1) - slash - 1);
-      order_.try_emplace(name.substr(0, slash), order_.size());
-      times_[name.substr(0, slash)][contender.substr(0, contender.find('_'))] = run.GetAdjustedRealTime() / count;
-    }
-  }
-  void Finalize() override {
-    std::map<std::size_t, std::string> functions;
-    for (const auto& [name, place] : order_) functions[place] = name;
-    for (const auto& [place, name] : functions) {
-      auto& time = times_[name];
-      std::printf("%-12s", name.c_str());
-      for (const char* contender : {"LA", "HA", "EP", "libm", "SLEEF"})
-        print(time.count(contender), time[contender], "%9.2f");
-      print(time["libm"] > 0, time["libm"] / time["HA"], "%10.2f");
-      print(time["SLEEF"] > 0, time["SLEEF"] / time["HA"], "%10.2f");
-      std::puts("");
-    }
-  }
-
- private:
-  static void print(bool known, double value, const char* format) {
-    if (known)
-      std::printf(format, value);
-    else
-      std::printf("%*s", format[1] == '9' ? 9 : 10, "-");
-  }
-  std::map<std::string, std::map<std::string, double>> times_;
-  std::map<std::string, std::size_t> order_;
-};
-
 constexpr const char* levels[] = {"/LA", "/HA", "/EP"};
 
 // The label follows the function's name, and tells one range from another.
-#define LABELLED(label, t, T, V, F, from, to, libm, sleef)                                             \
-  if (qor_zem_kernel_##t##F##_ttab[0]) {                                                               \
-    const std::string name = #t #F label;                                                              \
-    Data<T> data(from, to);                                                                            \
-    for (int slot = 0; slot < 3; ++slot) {                                                             \
-      add(name + levels[slot],                                                                         \
-          [=]() mutable { qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.r.data()); }); \
-    }                                                                                                  \
-    add_loop<T, void>(name + "/libm", data, [](T x, T) { return T(libm); });                           \
-    add_loop<T, V>(name + "/SLEEF", data, [](V x, V) { return sleef; });                               \
+#define LABELLED(label, t, T, V, F, from, to, libm, sleef)                                                       \
+  if (qor_zem_kernel_##t##F##_ttab[0]) {                                                                         \
+    const std::string name = #t #F label;                                                                        \
+    Data<T> data(from, to);                                                                                      \
+    for (int slot = 0; slot < 3; ++slot) {                                                                       \
+      add_benchmark(name + levels[slot], count,                                                                  \
+                    [=]() mutable { qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.r.data()); }); \
+    }                                                                                                            \
+    add_loop<T, void>(name + "/libm", data, [](T x, T) { return T(libm); });                                     \
+    add_loop<T, V>(name + "/SLEEF", data, [](V x, V) { return sleef; });                                         \
   }
 #define ONE(t, T, V, F, from, to, libm, sleef) LABELLED("", t, T, V, F, from, to, libm, sleef)
-#define TWO(t, T, V, F, from, to, libm, sleef)                                                                        \
-  if (qor_zem_kernel_##t##F##_ttab[0]) {                                                                              \
-    Data<T> data(from, to);                                                                                           \
-    for (int slot = 0; slot < 3; ++slot) {                                                                            \
-      add(#t #F + std::string(levels[slot]),                                                                          \
-          [=]() mutable { qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.b.data(), data.r.data()); }); \
-    }                                                                                                                 \
-    add_loop<T, void>(#t #F "/libm", data, [](T x, T y) { return T(libm); });                                         \
-    add_loop<T, V>(#t #F "/SLEEF", data, [](V x, V y) { return sleef; });                                             \
+#define TWO(t, T, V, F, from, to, libm, sleef)                                                  \
+  if (qor_zem_kernel_##t##F##_ttab[0]) {                                                        \
+    Data<T> data(from, to);                                                                     \
+    for (int slot = 0; slot < 3; ++slot) {                                                      \
+      add_benchmark(#t #F + std::string(levels[slot]), count, [=]() mutable {                   \
+        qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.b.data(), data.r.data()); \
+      });                                                                                       \
+    }                                                                                           \
+    add_loop<T, void>(#t #F "/libm", data, [](T x, T y) { return T(libm); });                   \
+    add_loop<T, V>(#t #F "/SLEEF", data, [](V x, V y) { return sleef; });                       \
   }
 #define BOTH(form, F, from, to, libm, sleef)                                              \
   form(d, double, __m128d, F, from, to, libm, Sleef_##sleef##d2_u10sse4 ARGUMENTS_##form) \
       form(s, float, __m128, F, from, to, libm, Sleef_##sleef##f4_u10sse4 ARGUMENTS_##form)
 // One argument, two results; SLEEF gives both in a struct.
-#define TWO_RESULTS(t, T, V, F, from, to, sine, cosine, sleef)                                                        \
-  if (qor_zem_kernel_##t##F##_ttab[0]) {                                                                              \
-    Data<T> data(from, to);                                                                                           \
-    for (int slot = 0; slot < 3; ++slot) {                                                                            \
-      add(#t #F + std::string(levels[slot]),                                                                          \
-          [=]() mutable { qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.b.data(), data.r.data()); }); \
-    }                                                                                                                 \
-    add(#t #F "/libm", [=]() mutable {                                                                                \
-      for (int i = 0; i < count; ++i) {                                                                               \
-        const T x = data.a[i];                                                                                        \
-        data.b[i] = sine, data.r[i] = cosine;                                                                         \
-      }                                                                                                               \
-    });                                                                                                               \
-    add(#t #F "/SLEEF", [=]() mutable {                                                                               \
-      for (int i = 0; i < count; i += int(sizeof(V) / sizeof(T))) {                                                   \
-        const auto both = sleef(reinterpret_cast<const V&>(data.a[i]));                                               \
-        reinterpret_cast<V&>(data.b[i]) = both.x, reinterpret_cast<V&>(data.r[i]) = both.y;                           \
-      }                                                                                                               \
-    });                                                                                                               \
+#define TWO_RESULTS(t, T, V, F, from, to, sine, cosine, sleef)                                  \
+  if (qor_zem_kernel_##t##F##_ttab[0]) {                                                        \
+    Data<T> data(from, to);                                                                     \
+    for (int slot = 0; slot < 3; ++slot) {                                                      \
+      add_benchmark(#t #F + std::string(levels[slot]), count, [=]() mutable {                   \
+        qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.b.data(), data.r.data()); \
+      });                                                                                       \
+    }                                                                                           \
+    add_benchmark(#t #F "/libm", count, [=]() mutable {                                         \
+      for (int i = 0; i < count; ++i) {                                                         \
+        const T x = data.a[i];                                                                  \
+        data.b[i] = sine, data.r[i] = cosine;                                                   \
+      }                                                                                         \
+    });                                                                                         \
+    add_benchmark(#t #F "/SLEEF", count, [=]() mutable {                                        \
+      for (int i = 0; i < count; i += int(sizeof(V) / sizeof(T))) {                             \
+        const auto both = sleef(reinterpret_cast<const V&>(data.a[i]));                         \
+        reinterpret_cast<V&>(data.b[i]) = both.x, reinterpret_cast<V&>(data.r[i]) = both.y;     \
+      }                                                                                         \
+    });                                                                                         \
   }
 #define ARGUMENTS_ONE (x)
 #define ARGUMENTS_TWO (x, y)
@@ -208,6 +152,6 @@ void add_all() {
 int main(int argc, char** argv) {
   benchmark::Initialize(&argc, argv);
   add_all();
-  Table table;
+  Table table("ns an element", {"LA", "HA", "EP", "libm", "SLEEF"}, {{"HA", "libm"}, {"HA", "SLEEF"}});
   benchmark::RunSpecifiedBenchmarks(&table);
 }

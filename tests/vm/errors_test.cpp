@@ -18,33 +18,7 @@ Real normal_inverse(const Real& area) { return -sqrt(Real(2)) * erf_inverse(area
 
 Real normal(const Real& x) { return erfc(-x / sqrt(Real(2))) / 2; }
 
-struct Flushing {
-  Flushing() { _zemSetMode(ZEM_FTZDAZ_ON); }
-  ~Flushing() { _zemSetMode(ZEM_FTZDAZ_OFF); }
-};
-
 constexpr float single(std::uint32_t bits) { return std::bit_cast<float>(bits); }
-
-// Results to the bit where the levels differ.
-template <class T>
-struct Known {
-  double a, la, ha, ep;
-};
-template <class T>
-void expect_known(const char* name, void (*const (&kernels)[3])(int, const T*, T*), std::vector<Known<T>> rows) {
-  for (const auto& [x, la, ha, ep] : rows) {
-    for (int slot = 0; slot < 3; ++slot) {
-      const T a = T(x), wanted = T(slot == 0 ? la : slot == 1 ? ha : ep);
-      T r;
-      kernels[slot](1, &a, &r);
-      EXPECT_TRUE(same(r, wanted)) << name << " " << level_name(slot) << std::hexfloat << " of " << x << " gives " << r
-                                   << ", not " << wanted;
-    }
-  }
-}
-#define KNOWN(function, ...)                                                                                       \
-  expect_known<ElementOf<decltype(qor_zem_kernel_##function##_ttab)>>(#function, qor_zem_kernel_##function##_ttab, \
-                                                                      {__VA_ARGS__})
 
 }  // namespace
 
@@ -69,7 +43,7 @@ TEST(ErrorFunctions, ErfcxIsAsAccurateAsItClaims) {
           {-10, 5.376234283632271e+43}, {100, 0.005641613782989433}, {1e300, 5.641895835477562e-301},
           {1e308, 5.641895835477565e-309}, {-26.62873571375149, 1.7976931348622484e+308}, {-26.628735713751492, inf},
           {-inf, inf}, {inf, 0.0}, {qnan, qnan});
-  const Flushing on;
+  const FlushToZero on;
   SPECIAL(sErfcx, {3.40282347e38, 0.0});
   SPECIAL(dErfcx, {1e308, 0.0});
 }
@@ -78,7 +52,7 @@ TEST(ErrorFunctions, SpecialValues) {
   SPECIAL(sErf, {0.0, 0.0}, {-0.0, -0.0}, {inf, 1}, {-inf, -1}, {5, 1}, {-5, -1}, {qnan, qnan});
   SPECIAL(dErf, {0.0, 0.0}, {-0.0, -0.0}, {inf, 1}, {-inf, -1}, {6, 1}, {-6, -1}, {qnan, qnan});
   // Where the result becomes 1.
-  KNOWN(sErf, {3.91796827, 0.99999994, 0.99999994, 0.99999994}, {3.91796875, 1, 0.99999994, 1}, {3.92773438, 1, 1, 1});
+  LEVELS(sErf, {3.91796827, 0.99999994, 0.99999994, 0.99999994}, {3.91796875, 1, 0.99999994, 1}, {3.92773438, 1, 1, 1});
 
   SPECIAL(sErfc, {0.0, 1}, {-0.0, 1}, {1e-30, 1}, {-4, 2}, {-inf, 2}, {inf, 0.0}, {qnan, qnan});
   SPECIAL(dErfc, {0.0, 1}, {-0.0, 1}, {1e-300, 1}, {-5.8635847487551676, 1.9999999999999998}, {-6, 2}, {-inf, 2},
@@ -96,10 +70,10 @@ TEST(ErrorFunctions, Underflow) {
           {27.226017111108366, 0.0, ZEM_UNDERFLOW}, {1e308, 0.0, ZEM_UNDERFLOW});
   SPECIAL(sCdfNorm, {-13.5, single(0x15CC)}, {-14.1701851, 0x1p-149}, {-14.170186, 0.0, ZEM_UNDERFLOW});
   SPECIAL(dCdfNorm, {-38.485408335567335, 0x1p-1074}, {-38.48540833556734, 0.0, ZEM_UNDERFLOW});
-  KNOWN(sCdfNorm, {-14.165, 0, 0, 0x1p-149});
-  KNOWN(dCdfNorm, {-38.48540833556733, 0x1p-1074, 0x1p-1074, 0});
+  LEVELS(sCdfNorm, {-14.165, 0, 0, 0x1p-149});
+  LEVELS(dCdfNorm, {-38.48540833556733, 0x1p-1074, 0x1p-1074, 0});
 
-  const Flushing on;
+  const FlushToZero on;
   SPECIAL(sErfc, {9.5, 0.0}, {10.0541945, 0.0}, {1e-40, 1});
   SPECIAL(dErfc, {27, 0.0});
   SPECIAL(sCdfNorm, {-13.5, 0.0}, {-14.1701851, 0.0});
@@ -148,22 +122,22 @@ TEST(ErrorInverses, SpecialValues) {
           {0.0, -inf, ZEM_SINGULARITY}, {1, inf, ZEM_SINGULARITY}, {-0.5, qnan, ZEM_DOMAIN},
           {1.0000000000000002, qnan, ZEM_DOMAIN}, {qnan, qnan});
 
-  const Flushing on;
+  const FlushToZero on;
   SPECIAL(sErfInv, {-1e-40, -0.0});
   SPECIAL(dErfInv, {-1e-310, -0.0});
   SPECIAL(dErfcInv, {1e-310, inf, ZEM_SINGULARITY});
   SPECIAL(dCdfNormInv, {-1e-310, -inf, ZEM_SINGULARITY});
-  KNOWN(dErfInv, {2.3e-308, 2.0383219285413434e-308, 2.0383219285413434e-308, 0});
+  LEVELS(dErfInv, {2.3e-308, 2.0383219285413434e-308, 2.0383219285413434e-308, 0});
 }
 
 TEST(ErrorInverses, KnownBits) {
-  KNOWN(sErfInv, {0.01, single(0x3C113406), single(0x3C113406), single(0x3C1134E7)},
-        {0.51, single(0x3EF9EB22), single(0x3EF9EB22), single(0x3EF9EC1A)},
-        {0.99999994, single(0x407547CA), single(0x407547CB), single(0x40754755)});
-  KNOWN(dErfInv, {0.5, 0.4769362762044699, 0.4769362762044699, 0.4769362727282383},
-        {1 - 0x1p-53, 5.8635847487551676, 5.8635847487551676, 5.8635847465908135},
-        {1e-300, 8.86226925452758e-301, 8.86226925452758e-301, 8.862269254527581e-301},
-        {2.5107269871883543e-308, 0x1p-1022, 0x1p-1022, 0x1p-1022});
+  LEVELS(sErfInv, {0.01, single(0x3C113406), single(0x3C113406), single(0x3C1134E7)},
+         {0.51, single(0x3EF9EB22), single(0x3EF9EB22), single(0x3EF9EC1A)},
+         {0.99999994, single(0x407547CA), single(0x407547CB), single(0x40754755)});
+  LEVELS(dErfInv, {0.5, 0.4769362762044699, 0.4769362762044699, 0.4769362727282383},
+         {1 - 0x1p-53, 5.8635847487551676, 5.8635847487551676, 5.8635847465908135},
+         {1e-300, 8.86226925452758e-301, 8.86226925452758e-301, 8.862269254527581e-301},
+         {2.5107269871883543e-308, 0x1p-1022, 0x1p-1022, 0x1p-1022});
 }
 
 // Contiguous floats are computed in doubles, with the caller's settings; others aren't, and say so.

@@ -188,20 +188,27 @@ TEST(Reports, LeaveNothingPending) {
 }
 
 TEST(Tables, LieBackToBackInTheListsOrder) {
-  const auto address = [](auto& table) { return reinterpret_cast<std::uintptr_t>(&table); };
-  std::uintptr_t place = address(qor_zem_kernel_sCeil_ttab);
-#define AT_PLACE(function)                                                                   \
-  EXPECT_EQ(address(qor_zem_kernel_##function##_ttab), place) << #function;                  \
-  EXPECT_EQ(address(qor_zem_kernel_##function##_ctab), place + 24);                          \
-  for (int slot = 0; slot < 3; ++slot) EXPECT_GT(qor_zem_kernel_##function##_ctab[slot], 0); \
-  place += 48;
-#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) AT_PLACE(t##F)
-#define QOR_PACK(t, F, form) AT_PLACE(t##F)
+  const struct {
+    const char* name;
+    const void* kernels;
+    const float* costs;
+  } tables[] = {
+#define TABLE(function) {#function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##_ctab},
+#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) TABLE(t##F)
+#define QOR_PACK(t, F, form) TABLE(t##F)
 #include <qor/vector_math_functions.def>
 #undef QOR_FUNCTION
 #undef QOR_PACK
-#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) AT_PLACE(t##F##I)
+#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) TABLE(t##F##I)
 #define QOR_PACK(t, F, form)
 #include <qor/vector_math_functions.def>
+  };
+  const char* place = static_cast<const char*>(tables[0].kernels);
+  for (const auto& [name, kernels, costs] : tables) {
+    EXPECT_EQ(kernels, place) << name;
+    EXPECT_EQ(static_cast<const void*>(costs), place + 24) << name;
+    for (int slot = 0; slot < 3; ++slot) EXPECT_GT(costs[slot], 0) << name;
+    place += 48;
+  }
   EXPECT_EQ(_zemsCeil, _zemsCeil_HA);
 }

@@ -140,7 +140,6 @@ void binomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int32_t
 }  // namespace
 }  // namespace qor::vs
 
-extern "C" EXPORT int32_t _kadiRngBinomial(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t ntrial,
-                                           double p) {
+extern "C" int32_t _kadiRngBinomial(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t ntrial, double p) {
   return qor::vs::run([=] { qor::vs::binomial(*stream, n, r, ntrial, p); });
 }

@@ -20,8 +20,6 @@
 
 #include "vm/frame/state.hpp"
 
-#define EXPORT [[gnu::visibility("default")]]
-
 namespace qor::vs {
 
 // A negative status on its way to `run`.
@@ -190,10 +188,10 @@ Record& chunk(StreamState& stream, std::uint32_t id, const Record& initial = {})
 #define QOR_DISTRIBUTION(Name, function, count)        \
   QOR_DISTRIBUTION_OF(s, float, Name, function, count) \
   QOR_DISTRIBUTION_OF(d, double, Name, function, count)
-#define QOR_DISTRIBUTION_OF(t, T, Name, function, count)                                             \
-  extern "C" EXPORT int32_t _kad##t##Rng##Name(int32_t method, StreamState* stream, int32_t n, T* r, \
-                                               QOR_PARAMETERS_##count(T)) {                          \
-    return qor::vs::function(method, *stream, n, r, QOR_ARGUMENTS_##count);                          \
+#define QOR_DISTRIBUTION_OF(t, T, Name, function, count)                                      \
+  extern "C" int32_t _kad##t##Rng##Name(int32_t method, StreamState* stream, int32_t n, T* r, \
+                                        QOR_PARAMETERS_##count(T)) {                          \
+    return qor::vs::function(method, *stream, n, r, QOR_ARGUMENTS_##count);                   \
   }
 #define QOR_PARAMETERS_2(T) T a, T b
 #define QOR_PARAMETERS_3(T) T a, T b, T c

@@ -188,10 +188,10 @@ using namespace qor::vs;
 QOR_DISTRIBUTION(Gamma, gamma, 3)
 
 extern "C" {
-EXPORT int32_t _kadsRngChiSquare(int32_t, StreamState* stream, int32_t n, float* r, int32_t nu) {
+int32_t _kadsRngChiSquare(int32_t, StreamState* stream, int32_t n, float* r, int32_t nu) {
   return chi_square(*stream, n, r, nu);
 }
-EXPORT int32_t _kaddRngChiSquare(int32_t, StreamState* stream, int32_t n, double* r, int32_t nu) {
+int32_t _kaddRngChiSquare(int32_t, StreamState* stream, int32_t n, double* r, int32_t nu) {
   return chi_square(*stream, n, r, nu);
 }
 }

@@ -146,11 +146,10 @@ std::int32_t gaussian_vectors(std::int32_t method, StreamState& stream, std::int
 using namespace qor::vs;
 QOR_DISTRIBUTION(Gaussian, gaussian, 2)
 
-#define VECTORS(t, T)                                                                                    \
-  extern "C" EXPORT int32_t _kad##t##RngGaussianMV(int32_t method, StreamState* stream, int32_t n, T* r, \
-                                                   int32_t dimension, int32_t storage, const T* mean,    \
-                                                   const T* factor) {                                    \
-    return gaussian_vectors(method, *stream, n, r, dimension, storage, mean, factor);                    \
+#define VECTORS(t, T)                                                                                                \
+  extern "C" int32_t _kad##t##RngGaussianMV(int32_t method, StreamState* stream, int32_t n, T* r, int32_t dimension, \
+                                            int32_t storage, const T* mean, const T* factor) {                       \
+    return gaussian_vectors(method, *stream, n, r, dimension, storage, mean, factor);                                \
   }
 VECTORS(s, float)
 VECTORS(d, double)

@@ -191,7 +191,7 @@ std::int32_t hypergeometric(StreamState& stream, std::int32_t n, std::int32_t* r
 }  // namespace
 }  // namespace qor::vs
 
-extern "C" EXPORT int32_t _kadiRngHypergeometric(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t l,
-                                                 int32_t s, int32_t m) {
+extern "C" int32_t _kadiRngHypergeometric(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t l, int32_t s,
+                                          int32_t m) {
   return qor::vs::hypergeometric(*stream, n, r, l, s, m);
 }

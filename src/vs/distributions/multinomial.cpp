@@ -82,7 +82,7 @@ void multinomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int3
 }  // namespace
 }  // namespace qor::vs
 
-extern "C" EXPORT int32_t _kadiRngMultinomial(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t ntrial,
-                                              int32_t k, const double* p) {
+extern "C" int32_t _kadiRngMultinomial(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t ntrial, int32_t k,
+                                       const double* p) {
   return qor::vs::run([=] { qor::vs::multinomial(*stream, n, r, ntrial, k, p); });
 }

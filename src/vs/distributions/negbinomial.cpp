@@ -190,6 +190,6 @@ void negative_binomial(StreamState& stream, std::int32_t n, std::int32_t* r, dou
 }  // namespace
 }  // namespace qor::vs
 
-extern "C" EXPORT int32_t _kadiRngNegbinomial(int32_t, StreamState* stream, int32_t n, int32_t* r, double a, double p) {
+extern "C" int32_t _kadiRngNegbinomial(int32_t, StreamState* stream, int32_t n, int32_t* r, double a, double p) {
   return qor::vs::run(qor::vs::singularity<float>, [=] { qor::vs::negative_binomial(*stream, n, r, a, p); });
 }

@@ -215,13 +215,13 @@ void with_means(StreamState& stream, std::int32_t n, std::int32_t* r, const doub
 using namespace qor::vs;
 extern "C" {
 
-EXPORT int32_t _kadiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r, double lambda) {
+int32_t _kadiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r, double lambda) {
   if (method != 0 && method != 1) return RngErrorAction;
   const ExceptionsMasked masked;
   return run([=] { (method == 0 ? exact : fast)(*stream, n, r, lambda); });
 }
 
-EXPORT int32_t _kadiRngPoissonV(int32_t, StreamState* stream, int32_t n, int32_t* r, const double* lambda) {
+int32_t _kadiRngPoissonV(int32_t, StreamState* stream, int32_t n, int32_t* r, const double* lambda) {
   return run([=] { with_means(*stream, n, r, lambda); });
 }
 

@@ -110,7 +110,7 @@ QOR_DISTRIBUTION(Lognormal, lognormal, 4)
 
 extern "C" {
 
-EXPORT int32_t _kadiRngBernoulli(int32_t, StreamState* stream, int32_t n, int32_t* r, double p) {
+int32_t _kadiRngBernoulli(int32_t, StreamState* stream, int32_t n, int32_t* r, double p) {
   return run([=] {
     const auto bound = float(p);
     // A uniform number can be rounded to 1.
@@ -122,7 +122,7 @@ EXPORT int32_t _kadiRngBernoulli(int32_t, StreamState* stream, int32_t n, int32_
 }
 
 // The number of failures before a success: ln u / ln(1 - p).
-EXPORT int32_t _kadiRngGeometric(int32_t, StreamState* stream, int32_t n, int32_t* r, double p) {
+int32_t _kadiRngGeometric(int32_t, StreamState* stream, int32_t n, int32_t* r, double p) {
   return run(any_error<float>, [=] {
     const auto factor = float(1 / __kaddLn(1 - p));
     transform_uniform(*stream, n, r, [=](std::int32_t count, float* u, std::int32_t* x) {

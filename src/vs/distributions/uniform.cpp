@@ -68,7 +68,7 @@ QOR_DISTRIBUTION(Uniform, uniform, 2)
 
 extern "C" {
 
-EXPORT int32_t _kadiRngUniform(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t a, int32_t b) {
+int32_t _kadiRngUniform(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t a, int32_t b) {
   return run([=] {
     constexpr std::int32_t block = 1024;
     double u[block];
@@ -81,14 +81,14 @@ EXPORT int32_t _kadiRngUniform(int32_t, StreamState* stream, int32_t n, int32_t*
   });
 }
 
-EXPORT int32_t _kadiRngUniformBits(int32_t, StreamState* stream, int32_t n, void* r) {
+int32_t _kadiRngUniformBits(int32_t, StreamState* stream, int32_t n, void* r) {
   if (n <= 0) return RngOk;
   return GeneratorPlace(stream->BrngId)->iBRng(stream, n, static_cast<std::uint32_t*>(r));
 }
-EXPORT int32_t _kadiRngUniformBits32(int32_t, StreamState* stream, int32_t n, uint32_t* r) {
+int32_t _kadiRngUniformBits32(int32_t, StreamState* stream, int32_t n, uint32_t* r) {
   return n <= 0 ? RngOk : uniform_bits(*stream, n, r);
 }
-EXPORT int32_t _kadiRngUniformBits64(int32_t, StreamState* stream, int32_t n, uint64_t* r) {
+int32_t _kadiRngUniformBits64(int32_t, StreamState* stream, int32_t n, uint64_t* r) {
   return n <= 0 ? RngOk : uniform_bits(*stream, 2 * std::int64_t(n), reinterpret_cast<std::uint32_t*>(r));
 }
 

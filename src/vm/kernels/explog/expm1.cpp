@@ -5,43 +5,44 @@
 namespace qor::vm {
 namespace {
 
-// Evaluated when the program runs, these raise the flags that the result calls for.
-const volatile double tiny = 0x1p-1000, huge = 0x1p1000;
-
 // x^2/2 + x^3/6 + ... in z = x^2
-double beyond_linear(double x, double z) {
-  return ((0.0013888892980155269 * z + 0.041666666666664499) * z +
-          (0.0083333358788653042 * z + 0.16666666666665733) * x) *
+QOR_INLINE auto beyond_linear(auto x, auto z) {
+  return ((z * 0.0013888892980155269 + 0.041666666666664499) * z +
+          (z * 0.0083333358788653042 + 0.16666666666665733) * x) *
              z +
          z * 0.5;
 }
 
-// Everything but x above the overflow bound.
-double expm1(double x) {
-  const auto upper = std::int32_t(std::bit_cast<std::uint64_t>(x) >> 32);
-  const std::uint32_t size = upper & 0x7FFFFFFF;
-  if (size > 0x4055A92C && x < 0) return -1 + tiny;  // from -86.64 on
-  if (size <= 0x3F6FFFFF) {                          // |x| < 2^-8
-    if (size > 0x3C5FFFFF) return x + beyond_linear(x, x * x);
-    return x == 0 ? x : x + tiny * tiny;
+// e^x = (head + tail) power
+template <class V>
+struct Power {
+  V head, tail, power;
+
+  QOR_INLINE explicit Power(V x) {
+    // x = (128 m + j) ln2/128 + r with j from -64 to 63, and e^r = h + w where h is 1 + r to 20 digits
+    const V shifted = x * 184.66496523378731 + integer_shifter<double>, n = shifted - integer_shifter<double>;
+    const V first = x - n * 0x1.62e42p-8, second = n * 0x1.fdf473de6af28p-29;
+    const V r_high = first - second, r_low = (first - r_high) - second, r = r_high + r_low;
+    const V h = (r_high + (0x1p32 + 1)) - 0x1p32;
+    const V w = beyond_linear(r, r * r) + ((r_high - (h - 1.0)) + r_low);
+    const auto row = as<std::uint64_t>(shifted) + 64;
+    const auto [table_high, table_low] = gather_pairs(tables::expm1_centred_128, row & 127);
+    head = h * table_high;
+    tail = w * table_high + (h + w) * table_low;
+    power = as<double>((row >> 7 << 52) + 0x3FF0000000000000);
   }
-  // x = (128 m + j) ln2/128 + r with j from -64 to 63, and e^r = h + w where h is 1 + r to 20 digits
-  const double shifted = x * 184.66496523378731 + integer_shifter<double>, n = shifted - integer_shifter<double>;
-  const double first = x - n * 0x1.62e42p-8, second = n * 0x1.fdf473de6af28p-29;
-  const double r_high = first - second, r_low = (first - r_high) - second, r = r_high + r_low;
-  const double h = (r_high + (0x1p32 + 1)) - 0x1p32;
-  const double w = beyond_linear(r, r * r) + ((r_high - (h - 1)) + r_low);
-  const auto low_bits = std::int32_t(std::bit_cast<std::uint64_t>(shifted));
-  const int j = std::int32_t(std::uint32_t(low_bits) << 25) >> 25, m = (low_bits - j) >> 7;
-  const auto [table_high, table_low] = tables::expm1_centred_128[j + 64];
-  const double head = h * table_high, tail = w * table_high + (h + w) * table_low;
-  if (upper > 0x4055A92C) return (head + tail) * power_of_two(m + 511) * 0x1p512;
-  const double power = power_of_two(m + 1023);
-  if (upper > 0x404419EC) return power * (head + tail);  // from 40.2 on the 1 doesn't count
-  const double e_high = head * power, e_low = tail * power;
-  if (size - 0x4042388E < 0x34E64) return (e_low - 1) + e_high;
-  const double d = e_high - 1;
-  return d + (e_low - ((d + 1) - e_high));
+};
+
+// The range of the vectors: up to `lowest` -1 is the result, above `highest` the 1 doesn't count.
+constexpr double lowest = -0x1.5a92dp6, highest = 0x1.419ecffffffffp5;
+
+template <class V>
+QOR_INLINE V expm1(V x) {
+  const Power<V> p(x);
+  const V high = p.head * p.power, low = p.tail * p.power, less_one = high - 1.0;
+  const V size = abs(x), far = (low - 1.0) + high, near = less_one + (low - ((less_one + 1.0) - high));
+  const V value = select((size < 0x1.2388ep5) | (size >= 0x1.586f2p5), near, far);
+  return select(size < 0x1p-8, x + beyond_linear(x, x * x), value);
 }
 
 template <class T>
@@ -50,17 +51,39 @@ struct Expm1 {
   using Out = T;
   static constexpr const char* name = sizeof(T) == 4 ? "vsExpm1" : "vdExpm1";
   static constexpr float ulp = 0.52;
+  static constexpr int registers = sizeof(T) == 4 ? 1 : 2;
   static constexpr Environment environment{X87::double_precision, Sse::callers};
   static constexpr T largest = sizeof(T) == 4 ? T(88.7228317f) : T(709.782712893384);
 
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto outside = [](auto x) { return (x <= lowest) | above(x, highest) | (abs(x) < 0x1p-57); };
+    if constexpr (sizeof(T) == 4) {
+      const auto wide = widen(x);
+      r = narrow(expm1(wide));
+      return narrow_mask(outside(wide));
+    } else {
+      r = expm1(x);
+      return outside(x);
+    }
+  }
+
   static int lane(T x, T& r) {
+    // Evaluated when the program runs, these raise the flags that the result calls for.
+    const volatile double tiny = 0x1p-1000, huge = 0x1p1000;
     if (std::isnan(x)) {
       r = x + x;
-    } else if (x <= largest) {
-      r = x == -std::numeric_limits<T>::infinity() ? T(-1) : T(expm1(x));
-    } else {
+    } else if (x > largest) {
       r = std::isinf(x) ? x : T(huge * huge);
       return std::isinf(x) ? ZEM_OK : ZEM_OVERFLOW;
+    } else if (x > 1) {
+      const Power<Vec<double>> p{double(x)};
+      // The power may be 2^1024, so it is applied in two steps.
+      const Vec<double> part = as<double>(as<std::uint64_t>(p.power) - (std::uint64_t(512) << 52));
+      r = T(((p.head + p.tail) * part * 0x1p512).v[0][0]);
+    } else if (x < -1) {
+      r = std::isinf(x) ? T(-1) : T(-1 + tiny);
+    } else {
+      r = x == 0 ? x : T(x + tiny * tiny);
     }
     return ZEM_OK;
   }

@@ -11,6 +11,7 @@ struct Single {
   using Out = float;
   static constexpr const char* name = "vsSinCospi";
   static constexpr float ulp = 0.62f;
+  static constexpr int registers = 2;
   QOR_INLINE static void vector(auto x, auto& sine, auto& cosine) {
     const NearestWhole whole(x);
     sine = whole.sine(SineInDouble::of_rest(whole.rest), x);
@@ -50,6 +51,7 @@ struct Double {
   using Out = double;
   static constexpr const char* name = "vdSinCospi";
   static constexpr float ulp = 0.9f;
+  static constexpr int registers = 3;
 
   template <class V>
   QOR_INLINE static void vector(V x, V& r_sine, V& r_cosine) {

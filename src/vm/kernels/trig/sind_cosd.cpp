@@ -14,6 +14,7 @@ QOR_INLINE V alternate(V value, V number) {
   return change_sign_if_odd(value, number) + 0;
 }
 
+// For arguments beyond the reach of the polynomials.
 template <int N>
 Vec<double, N> large(Vec<double, N> size, int quarters) {
   return sine_by_table<Degrees<double>>(Degrees<double>::modulo_turn(size), quarters);
@@ -28,12 +29,12 @@ struct Sind : Level {
   using T = typename Level::In;
   static constexpr const char* name = sizeof(T) == 4 ? "vsSind" : "vdSind";
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x), number = size * Level::per_degree + whole<T>;
-    r = alternate(Level::sine(size, number - whole<T>), number) ^ sign_of(x);
+    const auto size = abs(x), number = size * Level::per_degree + whole<T>, n = number - whole<T>;
+    r = alternate(Level::sine(size, n), number) ^ sign_of(x);
     return above(size, Level::limit);
   }
-  static auto wide(auto flagged, auto x, auto& r) {
-    if constexpr (sizeof(T) == 8) return flagged;  // all to `lane`
+  // In double precision they go to `lane`.
+  static auto wide(auto flagged, auto x, auto& r) requires(sizeof(T) == 4) {
     r = select(flagged, large(abs(x), 0) ^ sign_of(x), r);
     return not_finite(x);
   }
@@ -43,8 +44,8 @@ struct Cosd : Level {
   using T = typename Level::In;
   static constexpr const char* name = sizeof(T) == 4 ? "vsCosd" : "vdCosd";
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x), number = (size + 90) * Level::per_degree + whole<T>;
-    r = alternate(Level::sine(size, number - whole<T> - T(0.5)), number);
+    const auto size = abs(x), number = (size + 90) * Level::per_degree + whole<T>, n = number - whole<T>;
+    r = alternate(Level::sine(size, n - T(0.5)), number);
     return above(size, Level::limit);
   }
   static auto wide(auto flagged, auto x, auto& r) {
@@ -53,34 +54,47 @@ struct Cosd : Level {
   }
 };
 
-// The sine of size - 180 n, or of size - 180 (n - 1/2), by a polynomial in radians.
-template <class Level, class T>
-struct ByPolynomial : Circular<T> {
+// The largest argument of the polynomials.
+struct Single : Circular<float> {
+  static constexpr float limit = 16777306;
+};
+struct DoubleSine : Circular<double> {
+  static constexpr double limit = 0x1p26;
+  static int lane(double x, double& r);
+};
+struct DoubleCosine : Circular<double> {
+  static constexpr double limit = 0x1p52;
+};
+
+// sin(size - 180 n) by a polynomial in radians.
+template <class Level, class Function>
+struct ByPolynomial : Function {
+  using T = typename Function::In;
   static constexpr int registers = 2;
   static constexpr T per_degree = T(1) / 180;
   QOR_INLINE static auto sine(auto size, auto n) { return vm::sine<Level>((size - n * 180) * degree<T>.full); }
 };
 
-struct SingleLow : ByPolynomial<SingleLow, float> {
-  static constexpr float ulp = 2.3f, limit = 16777306;
+struct SingleLow : ByPolynomial<SingleLow, Single> {
+  static constexpr float ulp = 2.3f;
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.1666666f, 0.008333066f, -0.00019809573f, 2.6057583e-06f);
   }
 };
-struct SingleEnhancedSine : ByPolynomial<SingleEnhancedSine, float> {
-  static constexpr float ulp = 2700, limit = 16777306;
+struct SingleEnhancedSine : ByPolynomial<SingleEnhancedSine, Single> {
+  static constexpr float ulp = 2700;
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16596222f, 0.0075742775f); }
 };
-struct SingleEnhancedCosine : ByPolynomial<SingleEnhancedCosine, float> {
-  static constexpr float ulp = 2700, limit = 16777306, per_degree = 0x1.6c16cp-8f;
+struct SingleEnhancedCosine : ByPolynomial<SingleEnhancedCosine, Single> {
+  static constexpr float ulp = 2700, per_degree = 0x1.6c16cp-8f;
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.165961236f, 0.0075742775f); }
   template <class V>
   QOR_INLINE static V sine(V size, V n) {
     return max(V(-1), min(V(1), ByPolynomial::sine(size, n)));  // close to 1 the polynomial passes it
   }
 };
-struct SingleHigh : ByPolynomial<SingleHigh, float> {
-  static constexpr float ulp = 0.51f, limit = 16777306;
+struct SingleHigh : ByPolynomial<SingleHigh, Single> {
+  static constexpr float ulp = 0.51f;
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666666626149496, 0.008333331108596777, -0.0001984086820906706, 2.752538438200725e-06,
                       -2.3888908529596174e-08);
@@ -98,7 +112,7 @@ double large_sind(double x) {
   const double height = 90 - std::fabs(angle - 90);
   const int row = (int(height) + 1) / 2;
 
-  // sin(z) - z and cos(z) - 1, the first in degrees
+  // sin z - z, in degrees, and cos z - 1
   const double z = height - 2 * row, w = z * z;
   const double odd = ((2.3727714484388734e-20 * w - 5.6083314082044215e-15) * (w * w) +
                       (7.732647703125987e-10 * w - 5.076956996445143e-05)) *
@@ -114,29 +128,16 @@ double large_sind(double x) {
   return std::copysign((small + error) + sum, sign);
 }
 
-struct DoubleSine : Circular<double> {
-  static constexpr double limit = 0x1p26;
-  static int lane(double x, double& r) {
-    if (!std::isfinite(x)) return Circular::lane(x, r);
-    r = large_sind(x);
-    return ZEM_OK;
-  }
-};
-struct DoubleCosine : Circular<double> {
-  static constexpr double limit = 0x1p52;
-};
+int DoubleSine::lane(double x, double& r) {
+  r = large_sind(x);
+  return std::isfinite(x) ? ZEM_OK : Circular::lane(x, r);
+}
 
-// The same polynomials for both functions, with what else they need.
 template <class Function>
-struct DoubleEnhanced : Function {
+struct DoubleEnhanced : ByPolynomial<DoubleEnhanced<Function>, Function> {
   static constexpr float ulp = 6.2e7f;
-  static constexpr int registers = 2;
-  static constexpr double per_degree = 1 / 180.0;
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666658839437162, 0.008333046645248707, -0.0001980808536178708, 2.6022725384503947e-06);
-  }
-  QOR_INLINE static auto sine(auto size, auto n) {
-    return vm::sine<DoubleEnhanced>((size - n * 180) * degree<double>.full);
   }
 };
 
@@ -151,7 +152,7 @@ QOR_INLINE V sine_of_degrees(V angle, auto one) {
 }
 template <class Function>
 struct DoubleLow : Function {
-  static constexpr float ulp = 3.2f;
+  static constexpr float ulp = 2.9f;
   static constexpr int registers = 2;
   static constexpr double per_degree = 1 / 180.0;
   QOR_INLINE static auto sine(auto size, auto n) {
@@ -162,8 +163,8 @@ struct DoubleLow : Function {
 // cos|x| = (-1)^n sin(90 - |rest|)
 struct CosdLow : Cosd<DoubleLow<DoubleCosine>> {
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x), number = size * per_degree + whole<double>;
-    const auto rest = abs(size - (number - whole<double>)*180);
+    const auto size = abs(x), number = size * per_degree + whole<double>, n = number - whole<double>;
+    const auto rest = abs(size - n * 180);
     r = alternate(sine_of_degrees(90 - rest, rest <= 8.537736462515938e-07), number);
     return above(size, limit);
   }
@@ -172,9 +173,8 @@ struct CosdLow : Cosd<DoubleLow<DoubleCosine>> {
 struct SindHigh : SineByTable<Degrees<double>> {
   static constexpr const char* name = "vdSind";
   static int lane(double x, double& r) {
-    if (!std::isfinite(x)) return Circular::lane(x, r);
     r = std::copysign(tiny(x), x);
-    return ZEM_OK;
+    return std::isfinite(x) ? ZEM_OK : Circular::lane(x, r);
   }
   // x pi/180, with parts kept clear of the subnormal numbers.
   static double tiny(double x) {

@@ -26,9 +26,9 @@ struct NearestWhole {
     rest = x - n;
     sign = sign_of_power(n);
   }
-  // Gives sin(pi |rest|), with the sign of rest, its sign. A zero has the sign of x.
+  // From sin(pi rest) the sine of x, whose sign a zero has.
   QOR_INLINE V sine(V value, V x) const { return value ^ select(rest == 0, sign_of(x), sign); }
-  // The same for the cosine. A zero is positive.
+  // From sin(pi (1/2 - |rest|)) the cosine; a zero is positive.
   QOR_INLINE V cosine(V value) const { return (value ^ sign) + 0; }
 };
 

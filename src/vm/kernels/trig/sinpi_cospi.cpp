@@ -25,7 +25,7 @@ struct SingleHigh : SineInDouble {
 };
 struct DoubleLow : Direct<DoubleLow> {
   using T = double;
-  static constexpr float ulp = 3.3f;
+  static constexpr float ulp = 3.2f;
   QOR_INLINE static auto sine(auto v) {
     return polynomial(v * v, 3.141592653589793, -5.167712780049969, 2.5501640398773002, -0.5992645293189474,
                       0.0821458865731442, -0.007370430506269416, 0.00046629981785601993, -2.1903501175879917e-05,
@@ -73,9 +73,8 @@ struct Cospi {
 struct SinpiHigh : SineByTable<HalfTurns<double>> {
   static constexpr const char* name = "vdSinpi";
   static int lane(double x, double& r) {
-    if (!std::isfinite(x)) return Circular::lane(x, r);
     r = tiny_half_turns(x);
-    return ZEM_OK;
+    return std::isfinite(x) ? ZEM_OK : Circular::lane(x, r);
   }
 };
 struct CospiHigh : CosineByTable<HalfTurns<double>> {

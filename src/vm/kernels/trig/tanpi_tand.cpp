@@ -48,15 +48,15 @@ struct ByTable : Level {
     return not_finite(x) | tiny_lanes<Unit>(abs(x));
   }
   static int lane(T x, T& r) {
-    if (!std::isfinite(x)) return Level::lane(x, r);
     r = Level::tiny(x);
-    return ZEM_OK;
+    return std::isfinite(x) ? ZEM_OK : Level::lane(x, r);
   }
 };
 
 template <class Function>
 struct High : Function {
-  static constexpr float ulp = 0.55f;
+  static constexpr float ulp = 0.52f;
+  static constexpr int registers = 2;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto angle = in_radians(place, Function::Unit::radians);
     return vm::tangent<typename Function::Reciprocal>(tangent_rows<typename Function::In>(angle.step), angle.r,
@@ -64,9 +64,11 @@ struct High : Function {
   }
 };
 
-// The lower accuracies of Tand take the part in radians as one number.
+// The lower accuracies of Tand take the part in radians as one number r. A row has the pole (0), its coefficient (2)
+// and a polynomial, whose constant is (3) and whose slope (5) + (6).
 struct TandSingleLow : Tand<float> {
-  static constexpr float ulp = 1.7f;
+  static constexpr float ulp = 1.6f;
+  static constexpr int registers = 2;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto r = place.part * degree<float>.full;
     return vm::tangent<BySum>(tangent_rows<float>(place.step), r, decltype(r)(0));
@@ -81,7 +83,7 @@ struct TandSingleEnhanced : Tand<float> {
   }
 };
 struct TandDoubleLow : Tand<double> {
-  static constexpr float ulp = 3.3f;
+  static constexpr float ulp = 3.2f;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto row = tangent_rows<double>(place.step);
     const auto r = place.part * degree<double>.full, pole = 1 / (row[0] - r) * row[2];
@@ -102,7 +104,6 @@ template <class Level>
 struct QuarterTurns : Level {
   using T = typename Level::In;
   static constexpr int registers = 2;
-
   static constexpr T halves = whole<T> / 2;  // sums with it are multiples of a half
 
   QOR_INLINE static auto at(auto size) {

@@ -75,16 +75,16 @@ struct Degrees {
   template <int N>
   QOR_INLINE static Place<T, N> place(Vec<T, N> x) {
     constexpr T step = T(360) / Steps<T>::per_turn;
-    const auto number = x * (1 / step) + whole<T>;
-    return {as<IntegerOf<T>>(number), x - (number - whole<T>)*step};
+    const auto number = x * (1 / step) + whole<T>, n = number - whole<T>;
+    return {as<IntegerOf<T>>(number), x - n * step};
   }
   template <int N>
   static Vec<T, N> modulo_turn(Vec<T, N> x) {
-    constexpr T thousands = sizeof(T) == 4 ? T(0x1.8p34) : T(0x1.8p64);  // sums with it are multiples of 2048 or 4096
+    constexpr T coarse = sizeof(T) == 4 ? T(0x1.8p34) : T(0x1.8p64);  // sums with it are multiples of 2048 or 4096
     repeat<N>([&](auto i) {
       for (int lane = 0; lane < Vec<T>::lanes; ++lane) x.v[i][lane] = fold(x.v[i][lane]);
     });
-    return x - ((x * (1 / T(360)) + thousands) - thousands) * 360;
+    return x - ((x * (1 / T(360)) + coarse) - coarse) * 360;
   }
 
   // Powers of two modulo 360 repeat after 12, from 8 on. So the exponent of a number that is a multiple of 8 may fall
