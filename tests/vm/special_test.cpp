@@ -1,6 +1,7 @@
 // Bessel functions, the gamma function and the exponential integral.
 #include <algorithm>
 #include <cmath>
+#include <string>
 
 #include "support/vector_math.hpp"
 
@@ -110,7 +111,8 @@ TEST(Bessel, HigherOrdersAreAccurateAroundTheOrderAndFarFromIt) {
 TEST(Bessel, SpecialValues) {
   SPECIAL(sJ0, {0.0, 1}, {-0.0, 1}, {1e-5, 1}, {inf, 0.0}, {-inf, 0.0}, {2, 0.223890781}, {-2, 0.223890781});
   SPECIAL(dJ0, {0.0, 1}, {-0.0, 1}, {1e-9, 1}, {inf, 0.0}, {-inf, 0.0}, {-5, -0.17759677131433830});
-  SPECIAL(sJ1, {0.0, 0.0}, {-0.0, -0.0}, {2 * smallest_float, smallest_float}, {inf, 0.0}, {-inf, -0.0});
+  SPECIAL(sJ1, {0.0, 0.0}, {-0.0, -0.0}, {-smallest_float, 0.0}, {2 * smallest_float, smallest_float}, {inf, 0.0},
+          {-inf, -0.0});
   SPECIAL(dJ1, {0.0, 0.0}, {-0.0, -0.0}, {5e-300, 2.5e-300}, {inf, 0.0}, {-inf, -0.0}, {1, 0.4400505857449335});
   SPECIAL(sY0, {0.0, -inf}, {-0.0, -inf}, {-1, qnan}, {-inf, qnan}, {inf, 0.0}, {1, 0.08825696421567696});
   SPECIAL(dY0, {0.0, -inf}, {-0.0, -inf}, {-1, qnan}, {-inf, qnan}, {inf, 0.0}, {smallest, -0x1.d9ffc3469e1b3p+8});
@@ -143,4 +145,121 @@ TEST(Bessel, OrdersAreCutToIntegersAndMayBeNegative) {
   // A float that overflows does so to the same side at every order but -1.
   ORDER_CASES(sYn, {2, 3, y3}, {2, -3, -y3}, {1e-20, -3, -inf}, {smallest_float, -1, inf}, {0.3, -25, -inf},
               {inf, -3, -0.0});
+}
+
+TEST(ModifiedBessel, AreAccurate) {
+  ACCURACY(sI0, bessel_i(0, x), {-91.90076, 91.90076}, {-1, 1});
+  ACCURACY(dI0, bessel_i(0, x), {-700, 700}, {713, 713.98}, {-20, 20});
+  ACCURACY(sI1, x < 0 ? -bessel_i(1, -x) : bessel_i(1, x), {-91.90625, 91.90625}, {-1, 1}, {0, 1e-30});
+  ACCURACY(dI1, x < 0 ? -bessel_i(1, -x) : bessel_i(1, x), {-700, 700}, {713, 713.98}, {-20, 20}, {0, 1e-300});
+}
+
+TEST(ModifiedBessel, SpecialValues) {
+  SPECIAL(sI0, {0.0, 1}, {-0.0, 1}, {91.9007645, 0x1.fffffap127}, {91.9007721, inf, ZEM_OVERFLOW},
+          {-1e30, inf, ZEM_OVERFLOW}, {-inf, inf});
+  SPECIAL(dI0, {0.0, 1}, {-0.0, 1}, {714, inf, ZEM_OVERFLOW}, {-1e300, inf, ZEM_OVERFLOW}, {-inf, inf});
+  SPECIAL(sI1, {0.0, 0.0}, {-0.0, 0.0}, {-smallest_float, -0.0}, {91.9062653, inf, ZEM_OVERFLOW},
+          {-1e30, -inf, ZEM_OVERFLOW}, {-inf, -inf});
+  SPECIAL(dI1, {0.0, 0.0}, {-0.0, -0.0}, {2 * smallest, smallest}, {714, inf, ZEM_OVERFLOW},
+          {-1000, -inf, ZEM_OVERFLOW}, {inf, inf});
+  // A NaN becomes quiet; I0 drops its sign.
+  SAME_BITS(sI0, {0xFF800123, 0x7FC00123});
+  SAME_BITS(dI1, {0xFFF0000000000123, 0xFFF8000000000123});
+  const FlushToZero on;
+  SPECIAL(dI1, {-3e-308, -0.0});
+}
+
+TEST(ExpInt1, IsAccurate) {
+  ACCURACY(sExpInt1, expint1(x), {0.125, 10}, {1e-37, 0.125}, {10, 100});
+  ACCURACY(dExpInt1, expint1(x), {0.125, 10}, {1e-307, 0.125}, {10, 740});
+}
+
+TEST(ExpInt1, SpecialValues) {
+  SPECIAL(sExpInt1, {0.0, inf, ZEM_SINGULARITY}, {-0.0, inf, ZEM_SINGULARITY}, {-1, qnan, ZEM_DOMAIN},
+          {-inf, qnan, ZEM_DOMAIN}, {inf, 0.0}, {smallest_float, 102.701714}, {-smallest_float, qnan, ZEM_DOMAIN});
+  SPECIAL(dExpInt1, {0.0, inf, ZEM_SINGULARITY}, {-0.0, inf, ZEM_SINGULARITY}, {-1, qnan, ZEM_DOMAIN},
+          {-inf, qnan, ZEM_DOMAIN}, {inf, 0.0}, {smallest, 743.8628562564797}, {-smallest, qnan, ZEM_DOMAIN});
+  SAME_BITS(sExpInt1, {0xFF800123, 0xFFC00123}, {0xBF800000, 0x7FC00000});
+  SAME_BITS(dExpInt1, {0xFFF0000000000123, 0xFFF8000000000123}, {0xBFF0000000000000, 0x7FF8000000000000});
+
+  // Where the fast level needs no estimate of the processor, or any one gives the same.
+  const float a[] = {0.5f, 3, 0x1p-126f}, quick[] = {0x1.1e9ap-1f, 0x1.ab91cp-7f, 0x1.5b0988p+6f};
+  const double b[] = {1, 2, 0.5}, quick_double[] = {0x1.c14c5d3beddabp-3, 0x1.9097cdc7f626p-5, 0x1.1e9aa50557a2dp-1};
+  float r[3];
+  double q[3];
+  qor_zem_kernel_sExpInt1_ttab[2](3, a, r);
+  qor_zem_kernel_dExpInt1_ttab[2](3, b, q);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(r[i], quick[i]) << a[i];
+    EXPECT_EQ(q[i], quick_double[i]) << b[i];
+  }
+
+  const FlushToZero on;
+  SPECIAL(sExpInt1, {1e-40, inf, ZEM_SINGULARITY}, {-1e-40, inf, ZEM_SINGULARITY}, {90, 0.0});
+  SPECIAL(dExpInt1, {1e-310, inf, ZEM_SINGULARITY}, {-1e-310, inf, ZEM_SINGULARITY});
+}
+
+TEST(Gamma, IsAccurate) {
+  ACCURACY(sTGamma, tgamma(x), {0, 35.04}, {-38, -1}, {-1, -1e-30}, {1e-38, 1e-30});
+  ACCURACY(dTGamma, tgamma(x), {0, 20}, {20, 171.62}, {-20, -1}, {-180, -20}, {1e-308, 1e-300});
+}
+
+TEST(Gamma, SpecialValues) {
+  SPECIAL(sTGamma, {1, 1}, {5, 24}, {0.0, inf, ZEM_SINGULARITY}, {-0.0, -inf, ZEM_SINGULARITY}, {-1, qnan, ZEM_DOMAIN},
+          {-100, qnan, ZEM_DOMAIN}, {-1e30, qnan, ZEM_DOMAIN}, {-inf, qnan, ZEM_DOMAIN}, {inf, inf}, {qnan, qnan},
+          {0x1p-128, inf, ZEM_OVERFLOW}, {-0x1p-128, -inf, ZEM_OVERFLOW}, {0x1p-127, 0x1p127},
+          {35.0401001, inf, ZEM_OVERFLOW}, {1e30, inf, ZEM_OVERFLOW}, {-42.5, -0.0}, {-43.5, 0.0, ZEM_UNDERFLOW},
+          {-44.5, -0.0, ZEM_UNDERFLOW}, {-1000.5, -0.0, ZEM_UNDERFLOW});
+  SPECIAL(dTGamma, {1, 1}, {5, 24}, {0.0, inf, ZEM_SINGULARITY}, {-0.0, -inf, ZEM_SINGULARITY}, {-1, qnan, ZEM_DOMAIN},
+          {-100, qnan, ZEM_DOMAIN}, {-1e300, qnan, ZEM_DOMAIN}, {-inf, qnan, ZEM_DOMAIN}, {inf, inf}, {qnan, qnan},
+          {0x1p-1024, inf, ZEM_OVERFLOW}, {-0x1p-1024, -inf, ZEM_OVERFLOW}, {0x1p-1023, 0x1p1023},
+          {171.62437695630274, inf, ZEM_OVERFLOW}, {1e300, inf, ZEM_OVERFLOW}, {-184.5, -0.0}, {-185.5, 0.0},
+          {-186.5, -0.0}, {-1e15 - 0.5, -0.0});
+  const FlushToZero on;
+  SPECIAL(sTGamma, {-1e-40, -inf, ZEM_SINGULARITY});
+  SPECIAL(dTGamma, {1e-310, inf, ZEM_SINGULARITY});
+}
+
+TEST(LogGamma, IsAccurateNextToItsZerosToo) {
+  ACCURACY(sLGamma, lgamma(x), {0, 5}, {5, 1000}, {-4, 0}, {-20, -4}, {-1000, -20}, {1e4, 1e36}, {1 - 1e-5, 1 + 1e-5});
+  ACCURACY(dLGamma, lgamma(x), {0, 5}, {5, 1000}, {-4, 0}, {-20, -4}, {-1000, -20}, {1e4, 1e305}, {1 - 1e-9, 1 + 1e-9},
+           {2 - 1e-9, 2 + 1e-9}, {-2.45702473823, -2.45702473821}, {-3.95529428486, -3.95529428485});
+}
+
+TEST(LogGamma, SpecialValues) {
+  SPECIAL(sLGamma, {1, 0.0}, {2, 0.0}, {0.0, inf, ZEM_SINGULARITY}, {-0.0, inf, ZEM_SINGULARITY},
+          {-1, inf, ZEM_SINGULARITY}, {-1e30, inf, ZEM_SINGULARITY}, {inf, inf}, {-inf, inf}, {qnan, qnan},
+          {4.08500311e36, 3.40282326e38}, {4.08500343e36, inf, ZEM_OVERFLOW}, {smallest_float, 103.27893});
+  SPECIAL(dLGamma, {1, 0.0}, {2, 0.0}, {0.0, inf, ZEM_SINGULARITY}, {-0.0, inf, ZEM_SINGULARITY},
+          {-15, inf, ZEM_SINGULARITY}, {-1e300, inf, ZEM_SINGULARITY}, {inf, inf}, {-inf, inf}, {qnan, qnan},
+          {2.5599833278516387e+305, inf, ZEM_OVERFLOW}, {smallest, 744.44007192138122},
+          {-smallest, 744.44007192138122});
+  const FlushToZero on;
+  SPECIAL(sLGamma, {1e-40, inf, ZEM_SINGULARITY}, {-1e-40, inf, ZEM_SINGULARITY});
+  SPECIAL(dLGamma, {smallest, 744.44007192138122}, {-smallest, inf, ZEM_SINGULARITY});
+}
+
+TEST(SpecialFunctions, AreReportedByName) {
+  static std::string seen;
+  _zemSetErrorCallBack([](ZemErrorContext* context) -> int32_t {
+    seen += std::string(context->name) + std::to_string(context->index) + ' ';
+    return 0;
+  });
+  const float a[] = {1, 0, 1e30f};
+  const double b[] = {1, 0, 1e306};
+  float r[3];
+  double q[3];
+  qor_zem_kernel_sI0_ttab[1](3, a, r);
+  qor_zem_kernel_sI1I_ttab[1](3, a, 1, r, 0);
+  qor_zem_kernel_dI0_ttab[1](3, b, q);
+  qor_zem_kernel_dI1_ttab[1](3, b, q);
+  qor_zem_kernel_sLGamma_ttab[1](2, a, r);
+  qor_zem_kernel_dLGamma_ttab[1](3, b, q);
+  qor_zem_kernel_sTGamma_ttab[1](2, a, r);
+  qor_zem_kernel_dTGamma_ttab[1](2, b, q);
+  qor_zem_kernel_sExpInt1_ttab[1](3, a, r);
+  qor_zem_kernel_dExpInt1I_ttab[2](2, b, 1, q, 2);
+  _zemClearErrorCallBack();
+  _zemClearErrStatus();
+  EXPECT_EQ(seen, "vsI02 vsI12 vdI02 vdI12 vsLGamma1 vdLGamma1 vdLGamma2 vsTGamma1 vdTGamma1 vsExpInt11 vdExpInt11 ");
 }

@@ -1,5 +1,5 @@
 // Functions by pieces of the positive axis: the Bessel functions of orders 0 and 1, the exponential integral and the
-// logarithm of the gamma function; and the reciprocal of the gamma function around five numbers.
+// logarithm of the gamma function; and what the gamma function is made of.
 #include <string>
 #include <vector>
 
@@ -49,29 +49,37 @@ struct Piece {
   Real zero = -1;  // of the function; negative if it has none here
 };
 
-// Row j: the centre c, the first coefficients as high and low part, and the others. Where f has a zero, c is that zero,
-// so that f is small there because x - c is.
-constexpr int degree = 19, exact = 4, width = 2 + exact + degree + 1;
-std::array<double, width> row(Function f, const Real& from, const Real& to, const Real& f_zero) {
-  const bool vanishes = !(f_zero < 0);
-  const Real middle = round_even((from + to) * 512) / 1024;  // few digits, so that x - c is exact
-  const Real high = (vanishes ? f_zero : middle).to<double>(), low = vanishes ? (f_zero - high).to<double>() : 0;
-  const Real centre = high + low;
-  std::vector<Real> p;
-  if (vanishes) {
-    const Real rest = centre == 0 ? Real(0) : f(centre);
-    p = fit([&](const Real& x) { return (f(x) - rest) / (x - centre); }, degree - 1, from, to, centre);
-    p.insert(p.begin(), rest);
-  } else {
-    p = fit(f, degree, from, to, centre);
+// How a polynomial stands in the tables, after two other numbers: the first `exact` coefficients as high and low part,
+// then the others.
+template <int degree, int exact>
+constexpr int width = 2 + exact + degree + 1;
+template <int degree, int exact>
+std::array<double, width<degree, exact>> row(const Real& first, const Real& second, const std::vector<Real>& p) {
+  std::array<double, width<degree, exact>> row{first.to<double>(), second.to<double>()};
+  for (int k = 0; k <= degree; ++k) {
+    const auto [high, low] = high_low<double>(p[k]);
+    if (k < exact)
+      row[2 + 2 * k] = high, row[3 + 2 * k] = low;
+    else
+      row[2 + exact + k] = high;
   }
-  std::array<double, width> row{high.to<double>(), low.to<double>()};
-  for (int k = 0; k < exact; ++k) {
-    const auto [first, second] = high_low<double>(p[k]);
-    row[2 + 2 * k] = first, row[3 + 2 * k] = second;
-  }
-  for (int k = exact; k <= degree; ++k) row[2 + exact + k] = p[k].to<double>();
   return row;
+}
+
+// A row has the centre c as high and low part, and the polynomial in x - c. Where f has a zero, c is that zero, so that
+// f is small there because x - c is.
+constexpr int piece_degree = 19, piece_exact = 4, piece_width = width<piece_degree, piece_exact>;
+std::array<double, piece_width> piece(Function f, const Real& from, const Real& to, const Real& f_zero) {
+  if (f_zero < 0) {
+    const Real centre = round_even((from + to) * 512) / 1024;  // few digits, so that x - c is exact
+    return row<piece_degree, piece_exact>(centre, 0, fit(f, piece_degree, from, to, centre));
+  }
+  const Real high = f_zero.to<double>(), low = (f_zero - high).to<double>(), centre = high + low;
+  const Real rest = centre == 0 ? Real(0) : f(centre);
+  std::vector<Real> p =
+      fit([&](const Real& x) { return (f(x) - rest) / (x - centre); }, piece_degree - 1, from, to, centre);
+  p.insert(p.begin(), rest);
+  return row<piece_degree, piece_exact>(high, low, p);
 }
 
 // Two tables: NAME, and NAME_begins with the ends of the pieces but the last, an even number of them.
@@ -79,8 +87,9 @@ void by_pieces(const std::string& name, Function f, const std::vector<Piece>& pi
   const int size = int(pieces.size());
   const auto begin = [&](int j) { return j < size ? pieces[j].begin.to<double>() : __builtin_inf(); };
   table<double>((name + "_begins").c_str(), (size + 1) / 2 * 2, begin);
-  rows<double, width>(name.c_str(), size,
-                      [&](int j) { return row(f, begin(j), j + 1 < size ? Real(begin(j + 1)) : end, pieces[j].zero); });
+  rows<double, piece_width>(name.c_str(), size, [&](int j) {
+    return piece(f, begin(j), j + 1 < size ? Real(begin(j + 1)) : end, pieces[j].zero);
+  });
 }
 
 // Pieces that begin at numbers, without zeros.
@@ -92,17 +101,6 @@ std::vector<Piece> pieces_at(std::initializer_list<double> begins) {
 // Appends the pieces around zeros first to last of a Bessel function; they meet at the zeros of another.
 void append(std::vector<Piece>& pieces, int first, int last, Real zero(int), Real begin(int), int begin_offset) {
   for (int k = first; k <= last; ++k) pieces.push_back({begin(k + begin_offset), zero(k)});
-}
-
-// 1/Gamma(b + s) for |s| <= 1/2, in the working precisions of both element types.
-constexpr int gamma_bases[] = {2, 34, 68, 102, 136};
-template <class T>
-void reciprocal_gamma(const char* name, const std::vector<Real> (&p)[5]) {
-  rows<T, 22>(name, 5, [&](int j) {
-    std::array<T, 22> row{};
-    for (std::size_t k = 0; k < p[j].size(); ++k) row[k] = p[j][k].template to<T>();
-    return row;
-  });
 }
 
 }  // namespace
@@ -146,11 +144,16 @@ int main() {
   pieces[2].zero = 2;
   by_pieces("log_gamma", lgamma, pieces, 512);
 
-  std::vector<Real> p[5];
-  for (int j = 0; j < 5; ++j) {
-    const Real base = gamma_bases[j];
-    p[j] = fit([](const Real& x) { return 1 / tgamma(x); }, j == 0 ? 15 : 21, base - 0.5, base + 0.5, base);
-  }
-  reciprocal_gamma<double>("reciprocal_gamma", p);
-  reciprocal_gamma<long double>("reciprocal_gamma_long", p);
+  // Gamma(b) as high and low part, and Gamma(b)/Gamma(b + s) for |s| <= 1/4, where b = 2, 2.5, 10, 10.5, 18, ...
+  rows<double, width<17, 6>>("gamma_bases", 44, [](int j) {
+    const Real b = Real(8 * (j / 2) + 2) + Real(j % 2) / 2, gamma = tgamma(b), high = gamma.to<double>();
+    return row<17, 6>(high, gamma - high,
+                      fit([&](const Real& s) { return gamma / tgamma(b + s); }, 17, -0.25, 0.25, 0));
+  });
+  // sin(pi s)/pi for |s| <= 1/2
+  rows<double, width<21, 6>>("sine_over_pi", 1, [](int) {
+    std::vector<Real> p = fit([](const Real& s) { return sin(Real::pi() * s) / (Real::pi() * s); }, 20, -0.5, 0.5, 0);
+    p.insert(p.begin(), 0);
+    return row<21, 6>(0, 0, p);
+  });
 }

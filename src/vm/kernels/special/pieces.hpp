@@ -3,6 +3,7 @@
 #pragma once
 #include <cmath>
 #include <limits>
+#include <numbers>
 #include <tables/explog.hpp>
 #include <tables/special.hpp>
 
@@ -17,27 +18,29 @@ struct Special {
   static constexpr Environment environment{.x87 = X87::extended_precision};
 };
 
-// The value at x of a function that a table gives by pieces of the positive axis. The first terms of the series around
-// the piece's centre are added in W; the others by two chains side by side, of even and odd powers.
-template <class W, std::size_t size, std::size_t pieces, std::size_t width>
-QOR_INLINE W by_pieces(const double (&begins)[size], const double (&rows)[pieces][width], double x) {
-  Vec<std::int64_t> begun = 0;
-  repeat<size / 2>([&](auto i) { begun -= Vec<double>(x) >= Vec<double>(load(begins + 2 * i)); });
-  const double* row = rows[begun.v[0][0] + begun.v[0][1] - 1];
-
-  constexpr int exact = 4, others = 2 + 2 * exact;
-  const double near = (x - row[0]) - row[1];
+// A row's polynomial at z, whose nearest double is given too. The first terms, whose coefficients have two parts, are
+// added in W; the others by two chains side by side, of even and odd powers.
+template <int exact, class W, std::size_t width>
+QOR_INLINE W row_value(const double (&row)[width], double near, W z) {
+  constexpr int others = 2 + 2 * exact;
   Vec<double> sum(load(row + width - 2));
   repeat<(int(width) - others) / 2 - 1>(
       [&](auto i) { sum = sum * (near * near) + Vec<double>(load(row + width - 4 - 2 * i)); });
-
-  const W z = (W(x) - row[0]) - row[1];
   W value = sum.v[0][0] + near * sum.v[0][1];
   repeat<exact>([&](auto i) {
     constexpr int k = exact - 1 - i;
     value = value * z + (W(row[2 + 2 * k]) + row[3 + 2 * k]);
   });
   return value;
+}
+
+// The value at x of a function that a table gives by pieces of the positive axis. x is a double or a W.
+template <class W, std::size_t size, std::size_t pieces, std::size_t width, class X>
+QOR_INLINE W by_pieces(const double (&begins)[size], const double (&rows)[pieces][width], X x) {
+  Vec<std::int64_t> begun = 0;
+  repeat<size / 2>([&](auto i) { begun -= Vec<double>(double(x)) >= Vec<double>(load(begins + 2 * i)); });
+  const auto& row = rows[begun.v[0][0] + begun.v[0][1] - 1];
+  return row_value<4>(row, double((x - row[0]) - row[1]), (W(x) - row[0]) - row[1]);
 }
 
 // c[0] + c[1] x + ...

@@ -1,0 +1,44 @@
+// The modified Bessel functions I0 and I1 of the first kind, as exp|x| times a slowly falling function.
+#include "vm/kernels/special/pieces.hpp"
+
+namespace qor::vm {
+namespace {
+
+template <class T, int n>
+struct I : Special {
+  using In = T;
+  using Out = T;
+  static constexpr const char* name = sizeof(T) == 4 ? (n == 0 ? "vsI0" : "vsI1") : (n == 0 ? "vdI0" : "vdI1");
+  static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.65;
+
+  static int lane(T x, T& r) {
+    using W = Working<T>;
+    const T size = std::fabs(x);
+    if (size < 720) {
+      if constexpr (n == 0)
+        r = T(exponential<W>(size) * by_pieces<W>(tables::bessel_i0_scaled_begins, tables::bessel_i0_scaled, size));
+      else if (size < T(0x1p-30))
+        r = size / 2;
+      else
+        r = T(exponential<W>(size) * by_pieces<W>(tables::bessel_i1_scaled_begins, tables::bessel_i1_scaled, size));
+    } else {
+      r = size + infinity<T>;
+    }
+    // I1 of a float -0 is +0.
+    if (n == 1 && (sizeof(T) == 8 || x != 0)) r = std::copysign(r, x);
+    return std::isinf(r) && std::isfinite(x) ? ZEM_OVERFLOW : ZEM_OK;
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+using SingleI0 = I<float, 0>;
+using DoubleI0 = I<double, 0>;
+using SingleI1 = I<float, 1>;
+using DoubleI1 = I<double, 1>;
+QOR_UNARY(sI0, la_ha_ep, SingleI0)
+QOR_UNARY(dI0, la_ha_ep, DoubleI0)
+QOR_UNARY(sI1, la_ha_ep, SingleI1)
+QOR_UNARY(dI1, la_ha_ep, DoubleI1)

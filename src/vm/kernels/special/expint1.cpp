@@ -1,0 +1,117 @@
+// The exponential integral E1(x), the integral of exp(-t)/t from x to infinity.
+#include "vm/kernels/special/pieces.hpp"
+
+namespace qor::vm {
+namespace {
+
+// E1(x) = -gamma - ln x + x - x^2 (1/(2 2!) - x/(3 3!) + ...)
+struct Small {
+  double c[11];
+  constexpr Small() : c() {
+    double factorial = 1;
+    for (int k = 2; k < 13; ++k) {
+      factorial *= -k;
+      c[k - 2] = 1 / (k * factorial);
+    }
+  }
+};
+constexpr Small small;
+
+template <class W>
+W expint1(double x) {
+  if (x > 760) return 0;
+  if (x >= 0.125) return exponential<W>(-x) * by_pieces<W>(tables::expint1_scaled_begins, tables::expint1_scaled, x);
+  return (W(x) + x * x * series(small.c, x)) - (std::numbers::egamma_v<W> + ln_positive<W>(x));
+}
+
+template <class T>
+struct ExpInt1 : Special {
+  using In = T;
+  using Out = T;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsExpInt1" : "vdExpInt1";
+  static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.65;
+
+  static int lane(T x, T& r) {
+    if (x > 0) {
+      r = T(expint1<Working<T>>(x));
+    } else if (x == 0) {
+      r = infinity<T>;
+      return ZEM_SINGULARITY;
+    } else if (x < 0) {
+      r = std::numeric_limits<T>::quiet_NaN();
+      return ZEM_DOMAIN;
+    } else {
+      r = x + x;
+    }
+    return ZEM_OK;
+  }
+};
+
+// E1(x) + ln x on (0, 10], for y = 5 - x.
+template <class T>
+struct Regular;
+template <>
+struct Regular<float> {
+  QOR_INLINE static auto value(auto y) {
+    return polynomial(y, 0.61795662332482981, -0.30415138090704885, 0.057657302916482495, -0.0060529593846943121,
+                      0.0003576236261953008, -1.1349075399332437e-05, 9.9945238108379509e-08) /
+           polynomial(y, 0.38368428851906172, -0.14152087665196872, 0.022915442760991896, -0.0020620581238316631,
+                      0.00010569058610303819, -2.6718045824040621e-06, 1.5616497239074899e-08);
+  }
+};
+template <>
+struct Regular<double> {
+  QOR_INLINE static auto value(auto y) {
+    return polynomial(y, 0.48787649436689384, -0.26854031997025474, 0.061617092758086307, -0.0085335127639560946,
+                      0.00078890750540161795, -5.193143385335539e-05, 2.4376112175956565e-06, -8.1323966278097702e-08,
+                      1.7791344095889756e-09, -2.2499706548718836e-11, 8.2196067816486196e-14) /
+           polynomial(y, 0.302918584510322, -0.12937203355115354, 0.025910113961658016, -0.0032051382657989408,
+                      0.00027103076981687833, -1.6334288200354284e-05, 7.0668990224256064e-07, -2.1402657609792409e-08,
+                      4.2112228974879683e-10, -4.4346818837025371e-12, 1.1408376231086983e-14);
+  }
+};
+
+// As doubles.
+template <int N>
+QOR_INLINE auto wide(Vec<float, N> x) {
+  return widen(x);
+}
+template <int N>
+QOR_INLINE auto wide(Vec<double, N> x) {
+  return x;
+}
+
+template <class T>
+struct ExpInt1Fast : ExpInt1<T> {
+  static constexpr float ulp = sizeof(T) == 4 ? 200 : 2e6;
+  static constexpr int registers = sizeof(T) == 4 ? 1 : 2;
+
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    // x = 2^e m, and R near 1/m: ln x = e ln 2 + ln(1 + u) - ln R with u = m R - 1
+    const auto multiplied = multiply < 512, sizeof(T) == 4 ? 12 : 26 > (x, T(0x1p-10), T(1));
+    const auto reciprocal = wide(multiplied.r), u = wide(multiplied.u), u2 = u * u;
+    const auto row = as<std::int64_t>(reciprocal + 0x1.8p52) - (std::bit_cast<std::int64_t>(0x1.8p52) + 512);
+    constexpr double bias = std::numeric_limits<T>::max_exponent - 1;
+    const auto e = wide(exponent_field(x)) - select(reciprocal <= 724, decltype(u)(bias - 1), bias);
+    const auto p =
+        ((0.20000036659494241 * u - 0.2500003054940248) * u2 + (0.33333333333308374 * u - 0.49999999999988803)) * u2 +
+        u;
+    const auto log = e * std::numbers::ln2 + (p + gather(tables::ln_folded, row));
+
+    const auto result = Regular<T>::value(wide(T(5) - x)) - log;
+    if constexpr (sizeof(T) == 4)
+      r = narrow(result);
+    else
+      r = result;
+    return above(x, 10) | (x < std::numeric_limits<T>::min());
+  }
+};
+
+}  // namespace
+}  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(sExpInt1, la_ha, ExpInt1<float>)
+QOR_UNARY(sExpInt1, ep, ExpInt1Fast<float>)
+QOR_UNARY(dExpInt1, la_ha, ExpInt1<double>)
+QOR_UNARY(dExpInt1, ep, ExpInt1Fast<double>)
