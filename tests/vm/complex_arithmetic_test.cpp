@@ -111,12 +111,11 @@ TEST(ComplexQuotient, SpecialValues) {
 
 // Divisor zero by flushing: as if it were written so.
 TEST(ComplexQuotient, SeesFlushedDivisors) {
-  const auto mode = _zemSetMode(ZEM_FTZDAZ_ON);
+  const test::FlushToZero flushing;
   const std::complex<float> a(1, 2), b(1e-40f, 1e-40f);
   std::complex<float> r;
   _zemcDivI(1, &a, 2, &b, 2, &r, 2);
   EXPECT_EQ(r, std::complex<float>(inf, inf));
-  _zemSetMode(mode);
 }
 
 struct PolarCase {

@@ -1,4 +1,6 @@
 // Complex elementary functions: either part of a result against exact arithmetic, special values, and reports.
+#include <fenv.h>
+
 #include <cerrno>
 #include <random>
 
@@ -191,7 +193,44 @@ TEST(ComplexFunctions, LogarithmAndRootSpecialValues) {
   SPECIAL_BOTH(Sqrt, {4, 0, 2, 0}, {-4, 0, 0, 2}, {-4, -0.0, 0, -2}, {0, 2, 1, 1}, {-0.0, -0.0, 0, -0.0}, {3, 4, 2, 1},
                {-3, -4, 1, -2}, {qnan, inf, inf, inf}, {1, -inf, inf, -inf}, {-inf, -1, 0, -inf}, {inf, -1, inf, -0.0},
                {-inf, qnan, qnan, inf}, {inf, qnan, inf, qnan}, {qnan, 1, qnan, qnan}, {1, qnan, qnan, qnan});
-  SPECIAL_C(Sqrt, {1.5e38, 1.5e38, 1.3456076e19, 5.5736894e18}, {1, 1e-30, 1, 5e-31}, {1e-40, 0, 9.999973025467516e-21, 0});
+  SPECIAL_C(Sqrt, {1.5e38, 1.5e38, 1.3456076e19, 5.5736894e18}, {1, 1e-30, 1, 5e-31},
+            {1e-40, 0, 9.999973025467516e-21, 0});
+}
+
+// The formulas count on rounding to nearest, so the caller's direction must not reach them.
+template <class T>
+void rounds_to_nearest(const char* name, void (*const* unit)(int, const std::complex<T>*, std::complex<T>*)) {
+  const std::complex<T> a[] = {{T(1.4e-30), T(-1.9e-17)}, {T(3e30), T(1e-35)}, {T(3.1415926535897927), T(2.6e-30)},
+                               {T(-0.7), T(0.4)},         {T(1), T(1e-20)},    {T(1e-30), T(1)}};
+  std::complex<T> wanted[6], r[6];
+  unit[1](6, a, wanted);
+  for (int direction : {FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO}) {
+    fesetround(direction);
+    unit[1](6, a, r);
+    fesetround(FE_TONEAREST);
+    for (int k = 0; k < 6; ++k) EXPECT_EQ(r[k], wanted[k]) << name << a[k];
+  }
+}
+#define TO_NEAREST(F)                                    \
+  rounds_to_nearest("c" #F, qor_zem_kernel_c##F##_ttab); \
+  rounds_to_nearest("z" #F, qor_zem_kernel_z##F##_ttab)
+
+TEST(ComplexFunctions, RoundToNearestWhateverTheCallerDoes) {
+  TO_NEAREST(Cos), TO_NEAREST(Sin), TO_NEAREST(Tan), TO_NEAREST(Cosh), TO_NEAREST(Sinh), TO_NEAREST(Tanh);
+  TO_NEAREST(Acos), TO_NEAREST(Asin), TO_NEAREST(Atan), TO_NEAREST(Acosh), TO_NEAREST(Asinh), TO_NEAREST(Atanh);
+  TO_NEAREST(Exp), TO_NEAREST(Ln), TO_NEAREST(Log10), TO_NEAREST(Sqrt);
+}
+
+TEST(ComplexFunctions, StridedLogarithmAndRootFlushByMode) {
+  const std::complex<double> a(5e-324, 0);
+  std::complex<double> r;
+  const test::FlushToZero flushing;
+  _zemzLnI(1, &a, 2, &r, 2);
+  EXPECT_EQ(r, std::complex<double>(-test::inf, 0));
+  _zemzSqrtI(1, &a, 2, &r, 2);
+  EXPECT_EQ(r, std::complex<double>(0, 0));
+  _zemzSqrt(1, &a, &r);
+  EXPECT_EQ(r, std::complex<double>(0x1p-537, 0));
 }
 
 std::vector<ZemErrorContext> reports;

@@ -44,6 +44,7 @@ enum class X87 : std::uint16_t { callers = 0, double_precision = 0x23F, extended
 enum class Sse {
   by_mode,  // to nearest; subnormal numbers count as zero if the thread's mode says so
   callers,  // the caller's rounding and treatment of subnormal numbers
+  nearest,  // to nearest; the caller's treatment of subnormal numbers
   plain     // to nearest, subnormal numbers as they are
 };
 struct Environment {
@@ -71,7 +72,9 @@ class FloatingPoint {
     if constexpr (environment.sse == Sse::by_mode) mode.bits = thread_mode();
     sse_ = _mm_getcsr();
     std::uint32_t wanted = sse_masks | (sse_ & control);
-    if constexpr (environment.sse != Sse::callers) {
+    if constexpr (environment.sse == Sse::nearest) {
+      wanted = sse_masks | (sse_ & flush);
+    } else if constexpr (environment.sse != Sse::callers) {
       wanted = sse_masks | ((mode.bits & ftzdaz_field) == ZEM_FTZDAZ_ON ? flush : 0);
     }
     if ((sse_ & control) != wanted) {

@@ -55,8 +55,13 @@ int round_one(std::complex<T>& r, const complex::Parts<R>& result, Arguments... 
   return ordinary && is_infinite(r) ? ZEM_OVERFLOW : ZEM_OK;
 }
 
+// The sums of two doubles need rounding to nearest whatever the caller has. His treatment of subnormal numbers is kept
+// for floats alone.
+template <class T>
+constexpr Sse exact_sums = sizeof(T) == 4 ? Sse::nearest : Sse::plain;
+
 // A function F of complex/functions.hpp; it is reported if it has names.
-template <class T, class F, Sse sse = Sse::callers>
+template <class T, class F, Sse sse = exact_sums<T>>
 struct Elementary {
   using In = std::complex<T>;
   using Out = In;
@@ -77,7 +82,7 @@ struct Elementary {
   }
   static auto lane(In a, Out& r) {
     using R = WideNumber<T>;
-    const int status = round_one(r, F::one(R(a.real()), R(a.imag())), a);
+    const int status = round_one(r, F::one(R(treated(a.real())), R(treated(a.imag()))), a);
     if constexpr (requires { F::names; }) return status;
   }
 };

@@ -5,7 +5,8 @@ namespace qor::vm {
 namespace {
 
 // The root of complex floats in fewer steps; zeros, infinities and the like leave no finite number.
-struct FloatSqrt : Elementary<float, complex::Sqrt> {
+template <Sse sse>
+struct FloatSqrt : Elementary<float, complex::Sqrt, sse> {
   QOR_INLINE static auto vector(auto a, auto& r) {
     const auto width = widen(abs(a.re)), height = widen(abs(a.im));
     const auto square = (sqrt(width * width + height * height) + width) * 0.5;
@@ -25,15 +26,23 @@ struct FloatSqrt : Elementary<float, complex::Sqrt> {
 using namespace qor::vm;
 ELEMENTARY(Log10)
 
+// The thread's mode decides on subnormal numbers in strided kernels, and in cLn but at low accuracy.
 using cLn = Elementary<float, complex::Ln, Sse::by_mode>;
-QOR_UNARY(cLn, la, cLn)
+using cLnLow = Elementary<float, complex::Ln>;
+QOR_UNARY_UNIT(cLn, la, cLnLow)
+QOR_UNARY_STRIDED(cLn, la, cLn)
 QOR_UNARY(cLn, ha, cLn)
 QOR_UNARY(cLn, ep, cLn)
-using zLn = Elementary<double, complex::Ln, Sse::by_mode>;
-QOR_UNARY(zLn, la_ha_ep, zLn)
+using zLn = Elementary<double, complex::Ln>;
+using zLnI = Elementary<double, complex::Ln, Sse::by_mode>;
+QOR_UNARY_UNIT(zLn, la_ha_ep, zLn)
+QOR_UNARY_STRIDED(zLn, la_ha_ep, zLnI)
 
-using cSqrt = FloatSqrt;
-QOR_UNARY(cSqrt, la_ep, cSqrt)
-QOR_UNARY(cSqrt, ha, cSqrt)
+QOR_UNARY_UNIT(cSqrt, la_ep, FloatSqrt<Sse::nearest>)
+QOR_UNARY_UNIT(cSqrt, ha, FloatSqrt<Sse::nearest>)
+QOR_UNARY_STRIDED(cSqrt, la_ep, FloatSqrt<Sse::by_mode>)
+QOR_UNARY_STRIDED(cSqrt, ha, FloatSqrt<Sse::by_mode>)
 using zSqrt = Elementary<double, complex::Sqrt>;
-QOR_UNARY(zSqrt, la_ha_ep, zSqrt)
+using zSqrtI = Elementary<double, complex::Sqrt, Sse::by_mode>;
+QOR_UNARY_UNIT(zSqrt, la_ha_ep, zSqrt)
+QOR_UNARY_STRIDED(zSqrt, la_ha_ep, zSqrtI)

@@ -9,7 +9,7 @@ template <class T>
 struct Power {
   using In = std::complex<T>;
   using Out = In;
-  static constexpr Environment environment = {X87::extended_precision, Sse::callers};
+  static constexpr Environment environment = {X87::extended_precision, exact_sums<T>};
   static constexpr int registers = sizeof(T) == 4 ? 1 : 2;
 
   // The product of b and ln a, whose parts may be vectors or numbers.
