@@ -1,6 +1,7 @@
 // Complex elementary functions: either part of a result against exact arithmetic, special values, and reports.
 #include <fenv.h>
 
+#include <bit>
 #include <cerrno>
 #include <random>
 
@@ -195,6 +196,30 @@ TEST(ComplexFunctions, LogarithmAndRootSpecialValues) {
                {-inf, qnan, qnan, inf}, {inf, qnan, inf, qnan}, {qnan, 1, qnan, qnan}, {1, qnan, qnan, qnan});
   SPECIAL_C(Sqrt, {1.5e38, 1.5e38, 1.3456076e19, 5.5736894e18}, {1, 1e-30, 1, 5e-31},
             {1e-40, 0, 9.999973025467516e-21, 0});
+}
+
+// NaNs pass with their sign and digits.
+TEST(ComplexFunctions, KeepNans) {
+  const double nan = std::bit_cast<double>(0xFFF8000000000123), other = std::bit_cast<double>(0x7FF8000000000456);
+  const auto same_bits = [](double a, double b) {
+    return std::bit_cast<std::uint64_t>(a) == std::bit_cast<std::uint64_t>(b);
+  };
+  const auto check = [&](const char* name, auto function, double x, double y, double re, double im) {
+    const std::complex<double> a(x, y);
+    std::complex<double> r;
+    function(1, &a, &r);
+    EXPECT_TRUE(same_bits(r.real(), re) && same_bits(r.imag(), im)) << name << a << r;
+  };
+  check("cosh", _zemzCosh, 1, nan, nan, nan);
+  check("sinh", _zemzSinh, other, nan, other, nan);
+  check("tan", _zemzTan, nan, 1, nan, nan);
+  check("tanh", _zemzTanh, 1, nan, nan, nan);
+  check("exp", _zemzExp, 1, nan, nan, nan);
+  check("acos", _zemzAcos, 2, nan, nan, nan);
+  check("acosh", _zemzAcosh, 2, nan, nan, nan);
+  check("asinh", _zemzAsinh, other, nan, other, nan);
+  check("atanh", _zemzAtanh, nan, other, nan, other);
+  check("sqrt", _zemzSqrt, -test::inf, nan, nan, test::inf);
 }
 
 // The formulas count on rounding to nearest, so the caller's direction must not reach them.

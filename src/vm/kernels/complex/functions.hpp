@@ -20,9 +20,12 @@ struct Parts {
 };
 
 template <class R>
-constexpr R not_a_number = std::numeric_limits<R>::quiet_NaN();
-template <class R>
 constexpr R infinity = std::numeric_limits<R>::infinity();
+// The NaN x with its sign and digits, or another where x is none.
+template <class R>
+R nan_of(R x, R other = std::numeric_limits<R>::quiet_NaN()) {
+  return std::isnan(x) ? x : other;
+}
 
 // Functions that take any size.
 struct Anywhere {
@@ -63,10 +66,10 @@ struct Cosh {
 
   template <class R>
   static Parts<R> one(R x, R y) {
-    if (std::isnan(x)) return {x, y == 0 ? y : x};
+    if (std::isnan(x)) return {x, y == 0 ? y : nan_of(y, x)};
     if (!std::isfinite(y)) {
-      const R re = std::isinf(x) ? infinity<R> : not_a_number<R>;
-      if (x != 0) return {re, not_a_number<R>};
+      const R re = std::isinf(x) ? infinity<R> : nan_of(y);
+      if (x != 0) return {re, nan_of(y)};
       return {re, std::isnan(y) ? -x : x * std::copysign(R(1), y)};
     }
     const SinhCosh<R> h(x);
@@ -87,8 +90,8 @@ struct Sinh {
 
   template <class R>
   static Parts<R> one(R x, R y) {
-    if (std::isnan(x)) return {x, y == 0 ? y : x};
-    if (!std::isfinite(y)) return {x == 0 || std::isinf(x) ? x : not_a_number<R>, not_a_number<R>};
+    if (std::isnan(x)) return {x, y == 0 ? y : nan_of(y, x)};
+    if (!std::isfinite(y)) return {x == 0 || std::isinf(x) ? x : nan_of(y), nan_of(y)};
     const SinhCosh<R> h(x);
     return {std::cos(y) * h.sine, std::sin(y) * h.cosine};
   }
@@ -106,9 +109,9 @@ struct Tanh {
 
   template <class R>
   static Parts<R> one(R x, R y) {
-    if (std::isnan(x)) return {x, y == 0 ? y : x};
+    if (std::isnan(x)) return {x, y == 0 ? y : nan_of(y, x)};
     if (!std::isfinite(y)) {
-      if (!std::isinf(x)) return {not_a_number<R>, not_a_number<R>};
+      if (!std::isinf(x)) return {nan_of(y), nan_of(y)};
       return {std::copysign(R(1), x), std::isnan(y) ? 0 : std::copysign(R(0), y)};
     }
     const SinhCosh<R> h(x);
@@ -132,8 +135,8 @@ struct Exp {
   static Parts<R> one(R x, R y) {
     if (std::isnan(x)) return {x, y == 0 ? y : x};
     if (!std::isfinite(y)) {
-      if (!std::isinf(x)) return {not_a_number<R>, not_a_number<R>};
-      if (x > 0) return {x, not_a_number<R>};
+      if (!std::isinf(x)) return {nan_of(y), nan_of(y)};
+      if (x > 0) return {x, nan_of(y)};
       return {0, std::isnan(y) ? 0 : std::copysign(R(0), y)};
     }
     constexpr R far = sizeof(R) == 8 ? 700 : 11000;
@@ -166,8 +169,9 @@ struct Acos : Anywhere {
 
   template <class R>
   static Parts<R> one(R x, R y) {
-    if (std::isnan(x)) return {x, std::isinf(y) ? -y : x};
-    if (std::isnan(y)) return {x == 0 ? R(M_PI_2l) : y, std::isinf(x) ? infinity<R> : -y};
+    if (std::isnan(x)) return {x, std::isinf(y) ? -y : nan_of(y, x)};
+    if (std::isnan(y) && x == 0) return {R(M_PI_2l), -y};
+    if (std::isnan(y)) return {y, std::isinf(x) ? infinity<R> : y};
     if (std::isinf(x) || std::isinf(y)) return {std::atan2(std::abs(y), x), std::copysign(infinity<R>, -y)};
     const OneEllipse<R> e(std::abs(x), std::abs(y));
     const R angle = std::atan2(e.cosine, std::abs(x));
@@ -184,7 +188,8 @@ struct Acosh : Anywhere {
 
   template <class R>
   static Parts<R> one(R x, R y) {
-    if (x == 0 && std::isnan(y)) return {y, y};
+    if (std::isnan(x)) return {std::isinf(y) ? infinity<R> : x, nan_of(y, x)};
+    if (std::isnan(y)) return {std::isinf(x) ? infinity<R> : y, y};
     const Parts<R> acos = Acos::one(x, y);
     return {std::abs(acos.im), std::copysign(acos.re, y)};
   }
@@ -199,7 +204,7 @@ struct Asinh : Anywhere {
 
   template <class R>
   static Parts<R> one(R x, R y) {
-    if (std::isnan(x)) return {std::isinf(y) ? infinity<R> : x, y == 0 ? y : x};
+    if (std::isnan(x)) return {std::isinf(y) ? infinity<R> : x, y == 0 ? y : nan_of(y, x)};
     if (std::isnan(y)) return {std::isinf(x) ? x : y, y};
     if (std::isinf(x) || std::isinf(y)) return {std::copysign(infinity<R>, x), std::atan2(y, std::abs(x))};
     const OneEllipse<R> e(std::abs(y), std::abs(x));
@@ -221,7 +226,7 @@ struct Atanh : Anywhere {
   template <class R>
   static Parts<R> one(R x, R y) {
     const R quarter = std::copysign(R(M_PI_2l), y), zero = std::copysign(R(0), x);
-    if (std::isnan(x)) return std::isinf(y) ? Parts<R>{0, quarter} : Parts<R>{x, x};
+    if (std::isnan(x)) return std::isinf(y) ? Parts<R>{0, quarter} : Parts<R>{x, nan_of(y, x)};
     if (std::isnan(y)) return {x == 0 || std::isinf(x) ? zero : y, y};
     if (std::isinf(x) || std::isinf(y)) return {zero, quarter};
     const R size = std::abs(x), near = 1 - size, square = y * y;
@@ -284,7 +289,7 @@ struct Sqrt : Anywhere {
     if (std::isinf(x)) {
       const R large = std::isnan(y) ? infinity<R> : std::copysign(infinity<R>, y);
       const R small = std::isnan(y) ? y : std::copysign(R(0), y);
-      return x > 0 ? Parts<R>{x, small} : Parts<R>{std::abs(small), large};
+      return x > 0 ? Parts<R>{x, small} : Parts<R>{nan_of(y, R(0)), large};
     }
     if (std::isnan(y)) return {y, y};
     if (x == 0 && y == 0) return {0, y};
