@@ -319,7 +319,7 @@ template <class K, std::size_t I, std::size_t O>
         for (std::size_t j = 0; j < I; ++j) set<In>(x[j], l, l < live ? a[j][i + l] : In(idle));
       });
     }
-    const auto vector = [&](auto&&... all) __attribute__((always_inline)) { return k.vector(all...); };
+    const auto vector = [&](auto&&... all) QOR_INLINE_LAMBDA { return k.vector(all...); };
     if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
       spread(vector, x, y);
     } else {
@@ -357,8 +357,8 @@ template <class K, std::size_t I, std::size_t O>
 
 // All elements, inside the kernel's environment. Never inlined, so that no arithmetic moves out of it.
 template <class K, class A, std::size_t I, class R, std::size_t O, class... Scalars>
-[[gnu::noinline, gnu::flatten]] void run(ModeWord mode, std::int64_t n, const std::array<A, I> a,
-                                         const std::array<R, O> r, Scalars... scalars) {
+[[gnu::noinline, QOR_FLATTEN]] void run(ModeWord mode, std::int64_t n, const std::array<A, I> a,
+                                        const std::array<R, O> r, Scalars... scalars) {
   using In = typename K::In;
   using Out = typename K::Out;
   const K k = make<K>(mode, scalars...);
@@ -369,7 +369,7 @@ template <class K, class A, std::size_t I, class R, std::size_t O, class... Scal
 
   if constexpr (has_vector<K, I, O>) {
     constexpr int registers = registers_of<K>, lanes = registers * Vec<In>::lanes;
-    const auto vector = [&](auto&&... all) __attribute__((always_inline)) { return k.vector(all...); };
+    const auto vector = [&](auto&&... all) QOR_INLINE_LAMBDA { return k.vector(all...); };
     std::int64_t i = 0;
     while (n - i >= lanes) {
       bool flagged = false;

@@ -17,7 +17,17 @@
 #include <type_traits>
 #include <utility>
 
+// Formulas are put together in the frame's loop. Sanitizers make that code so long that the compiler takes minutes, so
+// their builds call the pieces.
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+#define QOR_INLINE inline
+#define QOR_INLINE_LAMBDA
+#define QOR_FLATTEN
+#else
 #define QOR_INLINE [[gnu::always_inline]] inline
+#define QOR_INLINE_LAMBDA __attribute__((always_inline))
+#define QOR_FLATTEN gnu::flatten
+#endif
 
 namespace qor::vm {
 

@@ -16,7 +16,7 @@ template <class R>
 QOR_INLINE SineCosine<R> sine_cosine(VectorOf<R> y) {
   using V = VectorOf<R>;
   const auto angle = reduce_near(abs(y));
-  const auto value = [&](int quarters) __attribute__((always_inline)) {
+  const auto value = [&](int quarters) QOR_INLINE_LAMBDA {
     const SineTerms<V> t = sine_terms(angle, quarters);
     const V rest = (t.even + (t.error_rest + (t.cosine * t.odd + t.linear))) + t.error_head;
     if constexpr (is_pair<R>)
@@ -43,7 +43,7 @@ QOR_INLINE HalfPowers<R> half_powers(VectorOf<R> x) {
   V odd = r * z * (1 / 6. + z * (1 / 120.));
   if constexpr (is_pair<R>) odd += (first - r) - second;
   // 2^(step/256 - 1) (1 + p)
-  const auto power = [&](auto step, V p) __attribute__((always_inline))->R {
+  const auto power = [&](auto step, V p) QOR_INLINE_LAMBDA -> R {
     const auto scale = as<double>(((step >> 8) + 1022) << 52);
     const auto [high, low] = gather_pairs(tables::exp2_pairs_256, step & 255);
     const V head = high * scale;

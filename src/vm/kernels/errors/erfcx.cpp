@@ -84,14 +84,14 @@ struct Erfcx : Function {
 
     // t + t_low is |x| below 1 and 1/|x| from there on; the polynomial is in its distance u + t_low from the centre.
     const auto k = interval(size);
-    const auto row = [&](int i) __attribute__((always_inline)) { return one_of_four(Function::rows[i], k); };
+    const auto row = [&](int i) QOR_INLINE_LAMBDA { return one_of_four(Function::rows[i], k); };
     const V centre = row(0), t = select(near, size, quotient), u = t - centre;
     const V t_low = select(near, size - (centre + u), lacking * quotient);
 
     // Its value as high + low. Sums of two numbers begin with the linear term.
     constexpr int constant = std::size(Function::rows) - 3, linear = constant - 1;
     V p = row(1);
-    repeat<linear - 3>([&](auto i) __attribute__((always_inline)) { p = in_step(p * u + row(i + 2)); });
+    repeat<linear - 3>([&](auto i) QOR_INLINE_LAMBDA { p = in_step(p * u + row(i + 2)); });
     V low = t_low * p;
     p = p * u + row(linear - 1);
     low = t_low * p + (low * u + row(constant + 1));
