@@ -36,7 +36,11 @@ struct J1 : Special {
   using Out = T;
   static constexpr float ulp = J0<T>::ulp;
 
-  static void lane(T x, T& r) { r = std::isnan(x) ? x : std::copysign(1, x) * positive_j1(std::fabs(x)); }
+  static void lane(T x, T& r) {
+    r = std::isnan(x) ? x : std::copysign(1, x) * positive_j1(std::fabs(x));
+    // Half of the smallest float is +0 for either sign.
+    if (is_float<T> && x != 0 && std::fabs(x) < T(0x1p-148)) r = 0;
+  }
 };
 
 // J of order n >= 2 for x > 0.
