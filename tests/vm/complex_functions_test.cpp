@@ -258,6 +258,17 @@ TEST(ComplexFunctions, StridedLogarithmAndRootFlushByMode) {
   EXPECT_EQ(r, std::complex<double>(0x1p-537, 0));
 }
 
+// Other strided kernels enter the contiguous one through its table when all increments are 1.
+TEST(ComplexFunctions, StridedCosineStandsForItself) {
+  const std::complex<double> a(0, 0);
+  std::complex<double> r;
+  const auto kernel = qor_zem_kernel_zCos_ttab[1];
+  qor_zem_kernel_zCos_ttab[1] = [](int, const std::complex<double>*, std::complex<double>* r) { *r = 77; };
+  _zemzCosI(1, &a, 1, &r, 1);
+  qor_zem_kernel_zCos_ttab[1] = kernel;
+  EXPECT_EQ(r, 1.0);
+}
+
 std::vector<ZemErrorContext> reports;
 
 TEST(ComplexFunctions, ReportOverflowsOfOrdinaryArguments) {

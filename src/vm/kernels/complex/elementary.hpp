@@ -89,9 +89,13 @@ struct Elementary {
 
 }  // namespace qor::vm
 
-// Defines the kernels of function F for both types.
-#define ELEMENTARY(F)                          \
-  using c##F = Elementary<float, complex::F>;  \
-  using z##F = Elementary<double, complex::F>; \
-  QOR_UNARY(c##F, la_ha_ep, c##F)              \
+// Defines the kernels of function F for both types. The strided ones stand for themselves.
+#define ELEMENTARY(F)                            \
+  struct c##F : Elementary<float, complex::F> {  \
+    static constexpr bool always_strided = true; \
+  };                                             \
+  struct z##F : Elementary<double, complex::F> { \
+    static constexpr bool always_strided = true; \
+  };                                             \
+  QOR_UNARY(c##F, la_ha_ep, c##F)                \
   QOR_UNARY(z##F, la_ha_ep, z##F)

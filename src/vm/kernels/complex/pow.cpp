@@ -11,6 +11,7 @@ struct Power {
   using Out = In;
   static constexpr Environment environment = {X87::extended_precision, exact_sums<T>};
   static constexpr int registers = sizeof(T) == 4 ? 1 : 2;
+  static constexpr bool always_strided = true;
 
   // The product of b and ln a, whose parts may be vectors or numbers.
   template <class V, class L>
