@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 
 namespace qor {
@@ -11,13 +12,15 @@ namespace {
 
 constexpr const char* file_name = "qor_core.2.so";
 
-// The folder of the file that holds this code, with its last slash; empty when the file was named without one.
-std::string own_folder() {
+// The folder of the file that holds this code; empty when the file was named without one. It is found while that file
+// is loaded, since a relative name holds only until the program changes its directory.
+const std::filesystem::path own_folder = [] {
   Dl_info info;
-  if (!dladdr(reinterpret_cast<const void*>(&core), &info) || !info.dli_fname) return {};
-  const std::string path = info.dli_fname;
-  return path.substr(0, path.rfind('/') + 1);
-}
+  if (!dladdr(reinterpret_cast<const void*>(&core), &info) || !info.dli_fname) return std::filesystem::path();
+  const std::filesystem::path folder = std::filesystem::path(info.dli_fname).parent_path();
+  std::error_code unknown;
+  return folder.empty() ? folder : std::filesystem::absolute(folder, unknown).lexically_normal();
+}();
 
 [[noreturn]] void fail(const std::string& what) {
   std::fprintf(stderr, "%s\n", what.c_str());
@@ -26,7 +29,7 @@ std::string own_folder() {
 
 // The library beside this one comes first, then the system's own search.
 CoreLibrary load() {
-  const std::string beside = own_folder() + file_name;
+  const std::string beside = own_folder / file_name;
   void* library = dlopen(beside.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) {
     const std::string reason = dlerror();

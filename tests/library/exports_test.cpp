@@ -35,3 +35,16 @@ TEST(Library, MissesItsCoreClearly) {
   EXPECT_EQ(WEXITSTATUS(status), 3);
   EXPECT_NE(errors.find("Cannot load " + (folder / "qor_core.2.so").string()), std::string::npos) << errors;
 }
+
+// The program may leave the directory from which it loaded the library.
+TEST(Library, FindsItsCoreFromAnyDirectory) {
+  if (std::getenv("QOR_TEST_MOVED")) {
+    std::filesystem::current_path("/");
+    _zemGetMode();
+    return;
+  }
+  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+  const std::string command = "cd " + program.parent_path().string() + " && QOR_TEST_MOVED=1 LD_LIBRARY_PATH=. ./" +
+                              program.filename().string() + " --gtest_filter=*FindsItsCoreFromAnyDirectory >/dev/null";
+  EXPECT_EQ(std::system(command.c_str()), 0);
+}
