@@ -125,7 +125,7 @@ TEST(Hyperbolic, ServesEveryDirectionOfRounding) {
   const auto check = [](auto& table, auto from) {
     using T = decltype(from);
     std::vector<T> a, nearest(1000), r(1000);
-    for (int i = 0; i < 1000; ++i) a.push_back(from + T(std::ldexp(i % 10, i / 25 - 20)));
+    for (int i = 0; i < 1000; ++i) a.push_back(from + T(std::ldexp(i % 10, i / 10 - 60)));
     table[1](1000, a.data(), nearest.data());
     for (int direction : {FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO}) {
       std::fesetround(direction);

@@ -40,7 +40,10 @@ struct AsinhFloat : Asinh<float> {
   static constexpr Environment environment = callers_environment;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = widen(abs(x)), square = size * size;
-    r = copysign(narrow(precise_log1p(size + square / (sqrt(square + 1.0) + 1.0))), x);
+    // 1 + w has no room for a tiny w when it is rounded upwards.
+    const auto series = size - size * square * (1 / 6.);
+    const auto log = precise_log1p(size + square / (sqrt(square + 1.0) + 1.0));
+    r = copysign(narrow(select(size < 0x1p-12, series, log)), x);
     return not_finite(x);
   }
 };
