@@ -128,6 +128,9 @@ TEST(Distributions, BetaLaws) {
   LAW(Beta, 0, beta_cdf(2.5, 4, x), 2.5, 4, 0, 1);
   LAW(Beta, 0, beta_cdf(1, 4, x), 1, 4, 0, 1);
   LAW(Beta, 0, beta_cdf(4, 1, x), 4, 1, 0, 1);
+  // Small numbers keep their digits beside a large shape.
+  LAW(Beta, 0, beta_cdf(0.5, 1e6, x), 0.5, 1e6, 0, 1);
+  LAW(Beta, 0, -std::expm1(1e7 * std::log1p(-x)), 1, 1e7, 0, 1);
   // Large shapes are normal.
   LAW(Beta, 0, normal_cdf((x - 0.5) * std::sqrt(4e6)), 5e5, 5e5, 0, 1);
   expect_law<double>(
