@@ -193,9 +193,9 @@ int32_t __kadsInvCov(int64_t p, float* a);
 /* Distributions ---------------------------------------------------------------------------------------------------- */
 
 /* Each fills r with n numbers, from where the stream stands. The numbers of one long call are those of several short
-   ones. Parameters aren't checked. `method` is 0 where nothing else is said; with RngAccurate added, results of
-   Uniform, Exponential, Rayleigh, Weibull, Lognormal, Gamma and Beta keep within their bounds where rounding would
-   leave them. */
+   ones. Impossible parameters give RngErrorArgument or senseless numbers. `method` is 0 where nothing else is said;
+   with RngAccurate added, results of Uniform, Exponential, Rayleigh, Weibull, Lognormal, Gamma and Beta keep within
+   their bounds where rounding would leave them. */
 enum { RngAccurate = 0x40000000 };
 
 #define QOR_REAL_DISTRIBUTIONS(t, T)                                                                                   \

@@ -26,6 +26,7 @@ struct Table {
     odds = t.odds;
     double f[64];
     powx<HA>(1, &t.q, double(t.n), f);
+    f[0] *= 1 + t.n * ((1 - t.q - t.p) / t.q);  // what rounding took from q
     for (std::int32_t k = 1; k < entries; ++k) f[k] = f[k - 1] * t.step(k);
     // Each entry is the whole less the tail behind it.
     double tail = 0;
@@ -117,6 +118,7 @@ void binomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int32_t
     std::fill_n(r, std::max(n, 0), 0);
     return;
   }
+  if (trials < 0 || !(p >= 0 && p <= 1)) throw Failed{RngErrorArgument};
   Setup& setup = chunk<Setup>(stream, 5, {.table = {}});
   const Trials t(trials, p);
   const bool is_known = setup.key.n == trials && setup.key.p == p;

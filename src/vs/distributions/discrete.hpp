@@ -24,11 +24,13 @@ void invert(StreamState& stream, std::int32_t n, std::int32_t* r, const double* 
     double sum = cdf[entries - 1], p = entries > 1 ? sum - cdf[entries - 2] : 0;
     while (x < INT32_MAX) {
       p = next(x, p);
-      if (!(sum + p > sum)) return x - 1;
+      if (!(sum + p > sum)) break;
       sum += p;
       if (u < sum) return x;
       ++x;
     }
+    // No probability is left: the last number that has any.
+    for (--x; x > 0 && x < entries && cdf[x - 1] == sum;) --x;
     return x;
   };
   constexpr std::int32_t block = 1024;

@@ -51,8 +51,9 @@ struct Table {
   void fill(const Urn& urn) {
     mode = urn.mode;
     const auto m = std::int32_t(urn.mode), most = std::int32_t(urn.most);
-    double f = std::exp(ln_factorial(urn.size - urn.marked) + ln_factorial(urn.size - urn.sample) -
-                        ln_factorial(urn.others) - ln_factorial(urn.size));
+    // A sample without marked ones, by a product: factorials would lose too many digits in large urns.
+    double f = 1;
+    for (double i = 0, larger = std::max(urn.marked, urn.sample); i < urn.most; ++i) f *= 1 - larger / (urn.size - i);
     cdf[0] = f;
     for (std::int32_t x = 1; x <= m; ++x) {
       f *= urn.step(x);

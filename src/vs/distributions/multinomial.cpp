@@ -47,11 +47,14 @@ void multinomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int3
 
   const Buffer<double> mean{k}, sums{k};
   if (!mean || !sums) throw Failed{RngErrorMemory};
-  double root = trials;
+  double root = trials, margin = k;
   sqrt(1, &root, &root);
-  double rest = k - root;
-  sqrt(1, &rest, &rest);
-  const double expected = root >= k ? trials - double(k) : trials - (root + rest);
+  if (root < k) {
+    margin = k - root;
+    sqrt(1, &margin, &margin);
+    margin += root;
+  }
+  const double expected = (trials - margin) / total;
   Categories categories{k, k, 0, sums.get()};
   double sum = 0;
   for (std::int32_t i = 0; i < k; ++i) {
@@ -72,7 +75,7 @@ void multinomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int3
       do {
         check(_kadiRngPoissonV(0, &stream, k, r, mean.get()));
         missing = trials;
-        for (std::int32_t i = 0; i < k; ++i) missing -= r[i];
+        for (std::int32_t i = 0; i < k; ++i) missing -= std::uint32_t(r[i]);  // a number too large is INT32_MIN
       } while (missing < 0);
     }
     categories.add(stream, missing, r);

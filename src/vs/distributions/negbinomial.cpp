@@ -7,17 +7,21 @@
 namespace qor::vs {
 namespace {
 
+// Larger numbers become this one.
+constexpr double largest = 2147483520;
+
 struct Law {
   double a, p, q, mean, mode;
 
   Law(double a, double p) : a(a), p(p), q(1 - p), mean(q * a / p), mode(q * (a - 1) / p) {}
   // f(x) / f(x - 1)
   double step(double x) const { return (x + a - 1) * q / x; }
-  // ln f(x), but for a constant
+  // ln f(x), but for a constant that leaves no large terms
   double log(double x) const {
-    if (x == 0) return __kaddLGamma(a) + (a - 1) + __kaddLn(q) / 2;
+    if (x == 0) return log(1) - __kaddLn(a * q);
     const double y = x + a - 1;
-    return (a - 1) * __kaddLn(y) + (x + 0.5) * __kaddLn(q * y / x) + (stirling_series(y) - stirling_series(x));
+    return (a - 1) * std::log1p(x / (a - 1)) + (x + 0.5) * __kaddLn(q * y / x) +
+           (stirling_series(y) - stirling_series(x));
   }
 };
 
@@ -72,7 +76,7 @@ struct Hat {
   void fill(const Law& law, const Corners& k) {
     const double m = std::trunc(law.mode), log_m = law.log(m);
     mode = T(m);
-    log_mode = T(log_m);
+    log_mode = T(log_m + (law.a - 1) * __kaddLn(law.a - 1));  // in saved streams, with another constant
     ratios.fill([&](double j) { return 1 / law.step(m - j + 1); }, [&](double j) { return law.step(m + j); });
     const auto f = [&](double x) { return std::exp(law.log(x) - log_m); };
 
@@ -133,12 +137,12 @@ struct Hat {
         below = -1;
       }
       if (!(x >= 0)) return false;
-      x = std::trunc(std::min(x, 2147483520.0));
-      if (v <= below || x == m) return true;
-      const double distance = x - m;
+      const double distance = std::trunc(x) - m;
+      x = std::min(std::trunc(x), largest);
+      if (v <= below || distance == 0) return true;
       if (std::abs(distance) <= 64)
         return v <= (distance < 0 ? ratios.below : ratios.above)[int(std::abs(distance)) - 1];
-      return __kaddLn(v) <= law.log(x) - log_m;
+      return __kaddLn(v) <= law.log(m + distance) - log_m;
     });
   }
 };
@@ -162,17 +166,18 @@ void from_gamma(StreamState& stream, std::int32_t n, std::int32_t* r, const Law&
     if (mean < 2147000000)
       check(_kadiRngPoisson(0, &stream, 1, r + i, mean));
     else
-      r[i] = INT32_MAX;
+      r[i] = std::int32_t(largest);
   }
 }
 
 void negative_binomial(StreamState& stream, std::int32_t n, std::int32_t* r, double a, double p) {
+  if (!(a >= 0 && p > 0 && p <= 1)) throw Failed{RngErrorArgument};
   Setup& setup = chunk<Setup>(stream, 4, {.table = {}});
   const Law law(a, p);
   const bool is_known = setup.key.a == a && setup.key.p == p;
   const auto by_hat = [&](auto& hat) {
     const Corners corners(law);
-    if (!corners.are_inside()) return from_gamma(stream, n, r, law);
+    if (!corners.are_inside() || law.mean > largest) return from_gamma(stream, n, r, law);
     if (!is_known) hat.fill(law, corners);
     setup.key = {a, p};
     hat.draw(law, stream, n, r);

@@ -75,6 +75,10 @@ static_assert(sizeof(Setup) == 696 && offsetof(Setup, mean) == 336);
 void exact(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
   const ErrorsTo errors(singularity<float>);
   Setup& setup = chunk<Setup>(stream, 3);
+  if (mean >= 0x1p32) {  // no such number is an integer of 32 bits
+    std::fill_n(r, std::max(n, 0), INT32_MIN);
+    return;
+  }
   if (mean >= 27) {
     if (setup.hat.lambda != mean) setup.hat.fill(mean);
     setup.hat.draw(mean, stream, n, r);
@@ -143,9 +147,9 @@ void transform_normal(StreamState& stream, std::int32_t n, Transform transform) 
 void fast(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
   if (mean >= 100) {
     const double v = 1 / mean;
-    const float centre = float(((0.001645153709 * v - 0.001288719308) * v - 0.01941020862) * v + (mean - 0.6666957198));
-    const float sigma =
-        float(__kaddSqrt(((0.00519830812 * v - 0.005534854444) * v - 0.000975814817) * v + (mean - 0.05580667628)));
+    const double centre = ((0.001645153709 * v - 0.001288719308) * v - 0.01941020862) * v + (mean - 0.6666957198);
+    const double sigma =
+        __kaddSqrt(((0.00519830812 * v - 0.005534854444) * v - 0.000975814817) * v + (mean - 0.05580667628));
     const auto d1 = float(
         polynomial({0.00774710541609, -0.443911391797447, 2.29098262740971, -3.85841212878712, 2.02847035732762}, v));
     const auto d2 = float(polynomial(
@@ -154,7 +158,7 @@ void fast(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
         {-0.0001145865551857, -0.0126559989233446, 0.0232257954288354, -0.0291113093667918, 0.014389264627966}, v));
     transform_normal(stream, n, [&](std::int32_t first, std::int32_t count, const float* g) {
       for (std::int32_t i = 0; i < count; ++i) {
-        const float x = ((g[i] * d3 + d2) * g[i] + d1) * g[i] + (g[i] * sigma + centre + 1);
+        const double x = ((g[i] * d3 + d2) * g[i] + d1) * g[i] + (g[i] * sigma + centre + 1);
         r[first + i] = to_integer(x < 0 ? 0 : x);
       }
     });

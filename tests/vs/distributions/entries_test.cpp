@@ -69,14 +69,20 @@ TEST(DistributionEntries, ExtremeNumbersComeToAnEnd) {
   for (const double u : {0., top, 1.}) {
     Constant constant(u);
     int r;
-    EXPECT_EQ(_kadiRngBinomial(0, constant.doubles(), 1, &r, 2000000000, 1e-8), 0);
-    EXPECT_TRUE(r >= 0 && r <= 2000000000) << r;
+    EXPECT_EQ(_kadiRngBinomial(0, constant.doubles(), 1, &r, 2000000000, 5e-10), 0);
+    EXPECT_TRUE(r >= 0 && r <= 20) << r;
+    EXPECT_EQ(_kadiRngBinomial(0, constant.doubles(), 1, &r, 5, 0.3), 0);
+    EXPECT_TRUE(r >= 0 && r <= 5) << r;
+    EXPECT_EQ(_kadiRngPoisson(0, constant.doubles(), 1, &r, 0), 0);
+    EXPECT_EQ(r, 0);
     EXPECT_EQ(_kadiRngPoisson(0, constant.doubles(), 1, &r, 5), 0);
     EXPECT_TRUE(r >= 0 && r < 100) << r;
     EXPECT_EQ(_kadiRngHypergeometric(0, constant.doubles(), 1, &r, 100, 10, 20), 0);
     EXPECT_TRUE(r >= 0 && r <= 10) << r;
     EXPECT_EQ(_kadiRngNegbinomial(0, constant.doubles(), 1, &r, 2, 0.1), 0);
     EXPECT_TRUE(r >= 0 && r < 1000) << r;
+    EXPECT_EQ(_kadiRngNegbinomial(0, constant.doubles(), 1, &r, 2, 1), 0);
+    EXPECT_EQ(r, 0);
     const double p[] = {0, 0.5, 0.499, 0};
     int row[4];
     EXPECT_EQ(_kadiRngMultinomial(0, constant.floats(), 1, row, 0, 4, p), 0);
@@ -91,6 +97,56 @@ TEST(DistributionEntries, ExtremeNumbersComeToAnEnd) {
   EXPECT_EQ(f, 0.5f);
   EXPECT_EQ(_kaddRngGamma(0, Stream(BrngMT19937), 1, &d, -1, 0, 1), 0);
   EXPECT_TRUE(std::isnan(d));
+  EXPECT_EQ(_kaddRngBeta(0, Stream(BrngMT19937), 1, &d, 2, 1e308, 0, 1), 0);
+  EXPECT_LT(d, 1e-305);
+  int r;
+  EXPECT_EQ(_kadiRngNegbinomial(0, Stream(BrngMT19937), 1, &r, 10, 1e-17), 0);
+  EXPECT_EQ(r, 2147483520);
+  EXPECT_EQ(_kadiRngPoisson(0, Stream(BrngMT19937), 1, &r, 1e39), 0);
+  EXPECT_EQ(r, INT32_MIN);
+}
+
+// A sample of one from 2 billion, of which one is marked.
+TEST(DistributionEntries, RareEventsStayRare) {
+  Constant high(1 - 1e-9), higher(1 - 1e-10);
+  int r;
+  EXPECT_EQ(_kadiRngHypergeometric(0, high.doubles(), 1, &r, 2000000000, 1, 1), 0);
+  EXPECT_EQ(r, 0);
+  EXPECT_EQ(_kadiRngHypergeometric(0, higher.doubles(), 1, &r, 2000000000, 1, 1), 0);
+  EXPECT_EQ(r, 1);
+}
+
+// Nearly all numbers of the smallest shapes are 0 or 1, as often as the mean says.
+template <class T, class Draw>
+void expect_ends(double p, double q, Draw draw) {
+  constexpr int n = 100000;
+  std::vector<T> x(n);
+  EXPECT_EQ(draw(0, Stream(BrngMT19937), n, x.data(), T(p), T(q), T(0), T(1)), 0);
+  const auto ones = double(std::count(x.begin(), x.end(), T(1)));
+  EXPECT_NEAR(ones / n, p / (p + q), 0.01) << p << ' ' << q;
+  EXPECT_NEAR(double(std::count_if(x.begin(), x.end(), [](T x) { return x < T(1e-30); })) / n, q / (p + q), 0.01);
+}
+TEST(DistributionEntries, BetaNumbersOfSmallShapes) {
+  for (const double p : {1e-4, 1e-13, 1e-36}) {
+    expect_ends<double>(p, 3 * p, _kaddRngBeta);
+    expect_ends<float>(p, 3 * p, _kadsRngBeta);
+    expect_ends<double>(p, 0.97, _kaddRngBeta);
+    expect_ends<float>(p, 0.97, _kadsRngBeta);
+  }
+}
+
+TEST(DistributionEntries, MultinomialCountsOfManyTrials) {
+  const Stream stream(BrngMT19937);
+  int r[2];
+  _zemClearErrStatus();
+  const double one[] = {1, 0}, more_than_one[] = {0.5, 0.5009};
+  for (int i = 0; i < 20; ++i) {
+    ASSERT_EQ(_kadiRngMultinomial(0, stream, 1, r, INT32_MAX, 2, one), 0);
+    ASSERT_EQ(r[0], INT32_MAX);
+  }
+  EXPECT_EQ(_kadiRngMultinomial(0, stream, 1, r, 1000000000, 2, more_than_one), 0);
+  EXPECT_EQ(r[0] + r[1], 1000000000);
+  EXPECT_EQ(_zemGetErrStatus(), 0);  // no errors of its own reach the caller
 }
 
 TEST(DistributionEntries, IntegersAndBits) {
@@ -130,6 +186,8 @@ TEST(DistributionEntries, Statuses) {
   EXPECT_EQ(_kadiRngMultinomial(0, stream, 1, r, 10, 2, short_of_one), RngErrorProbabilities);
   EXPECT_EQ(_kadiRngMultinomial(0, stream, 1, r, 10, 0, negative), RngErrorProbabilities);
   EXPECT_EQ(_kadiRngHypergeometric(0, stream, 1, r, 10, 11, 3), RngErrorArgument);
+  EXPECT_EQ(_kadiRngBinomial(0, stream, 1, r, -100, -1), RngErrorArgument);
+  EXPECT_EQ(_kadiRngNegbinomial(0, stream, 1, r, -1000, 1e9), RngErrorArgument);
   EXPECT_EQ(r[0], 9);
   EXPECT_EQ(_kadiRngMultinomial(0, stream, 1, r, 0, 2, negative), 0);
   EXPECT_EQ(r[1], 0);

@@ -173,6 +173,17 @@ TEST(Distributions, PoissonLaws) {
           [=](double k) { return log_poisson(mean, k); });
     }
   }
+  // Large means bring odd numbers as well.
+  for (const int method : {0, 1}) {
+    expect_counts(
+        "Last digit of Poisson " + std::to_string(method),
+        [=](auto* s, int n, int* r) {
+          const int status = _kadiRngPoisson(method, s, n, r, 1e9);
+          for (int i = 0; i < n; ++i) r[i] %= 10;
+          return status;
+        },
+        [](double) { return -std::log(10); });
+  }
   for (const double mean : {0.03, 0.2, 40., 5e4}) {
     const std::vector<double> means(count, mean);
     expect_counts(
@@ -194,6 +205,16 @@ TEST(Distributions, NegativeBinomialLaws) {
           return std::lgamma(a + k) - std::lgamma(a) - std::lgamma(k + 1) + a * std::log(p) + k * std::log1p(-p);
         });
   }
+  // For very many successes it is Poisson's.
+  constexpr double p = 1 - 0x1p-40;
+  expect_counts(
+      "Negbinomial of many", [=](auto* s, int n, int* r) { return _kadiRngNegbinomial(0, s, n, r, 0x1p50, p); },
+      [](double k) { return log_poisson(1024, k); });
+  // Numbers too large for an integer have the share that they should have.
+  std::vector<int> r(count);
+  ASSERT_EQ(_kadiRngNegbinomial(0, Stream(BrngMT19937, {43}), count, r.data(), 2.5, 1.5e-9), 0);
+  const double expected = 1 - gamma_cdf(2.5, 1.5e-9 * 2147483520.);
+  EXPECT_NEAR(double(std::count(r.begin(), r.end(), 2147483520)) / count, expected, 0.005);
 }
 
 TEST(Distributions, MultinomialCounts) {
