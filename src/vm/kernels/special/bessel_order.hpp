@@ -21,11 +21,11 @@ struct BesselOrder {
   bool odd() const { return size % 2 != 0; }
 };
 
-// Whether J_n(x) is less than exp(-limit), and Y_n(x) beyond exp(limit) if n is below a billion: with x = n/cosh a they
-// go like exp(-n (a - tanh a)) and exp(n (a - tanh a)).
+// Whether x is so far below n that J_n(x) is too small for the result and -Y_n(x) too large: with x = n/cosh a they go
+// like exp(-n (a - tanh a)) and exp(n (a - tanh a)).
 template <class W>
 bool out_of_range(unsigned order, double x) {
-  constexpr double limit = sizeof(W) == 8 ? 110 : 760;  // W is the working format, the range that of the result
+  constexpr double limit = sizeof(W) == 8 ? 110 : 760;  // W is the working format of a float or a double
   const double n = order, ratio = x / n;
   return x < n && n * (std::acosh(n / x) - std::sqrt(1 - ratio * ratio)) > limit;
 }

@@ -84,7 +84,7 @@ QOR_INLINE auto wide(Vec<double, N> x) {
 template <class T>
 struct ExpInt1Fast : ExpInt1<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 200 : 2e6;
-  static constexpr int registers = sizeof(T) == 4 ? 1 : 2;
+  static constexpr int registers = sizeof(T) == 4 ? 2 : 3;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     // x = 2^e m, and R near 1/m: ln x = e ln 2 + ln(1 + u) - ln R with u = m R - 1
