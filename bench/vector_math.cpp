@@ -43,8 +43,8 @@ void add_loop(const std::string& name, Data<T> data, Function function) {
 
 constexpr const char* levels[] = {"/LA", "/HA", "/EP"};
 
-// The label follows the function's name, and tells one range from another.
-#define LABELLED(label, t, T, V, F, from, to, libm, sleef)                                                       \
+// The label follows the function's name, and tells one range from another. Further rivals come last.
+#define LEVELS_AND_LIBM(label, t, T, F, from, to, libm, ...)                                                     \
   if (qor_zem_kernel_##t##F##_ttab[0]) {                                                                         \
     const std::string name = #t #F label;                                                                        \
     Data<T> data(from, to);                                                                                      \
@@ -53,8 +53,10 @@ constexpr const char* levels[] = {"/LA", "/HA", "/EP"};
                     [=]() mutable { qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.r.data()); }); \
     }                                                                                                            \
     add_loop<T, void>(name + "/libm", data, [](T x, T) { return T(libm); });                                     \
-    add_loop<T, V>(name + "/SLEEF", data, [](V x, V) { return sleef; });                                         \
+    __VA_ARGS__                                                                                                  \
   }
+#define LABELLED(label, t, T, V, F, from, to, libm, sleef) \
+  LEVELS_AND_LIBM(label, t, T, F, from, to, libm, add_loop<T, V>(name + "/SLEEF", data, [](V x, V) { return sleef; });)
 #define ONE(t, T, V, F, from, to, libm, sleef) LABELLED("", t, T, V, F, from, to, libm, sleef)
 #define TWO(t, T, V, F, from, to, libm, sleef)                                                  \
   if (qor_zem_kernel_##t##F##_ttab[0]) {                                                        \
@@ -67,6 +69,10 @@ constexpr const char* levels[] = {"/LA", "/HA", "/EP"};
     add_loop<T, void>(#t #F "/libm", data, [](T x, T y) { return T(libm); });                   \
     add_loop<T, V>(#t #F "/SLEEF", data, [](V x, V y) { return sleef; });                       \
   }
+// For functions that SLEEF lacks; the C++ library's special functions stand in where the C library has none.
+#define BOTH_LIBM(F, from, to, libm)                  \
+  LEVELS_AND_LIBM("", d, double, F, from, to, libm, ) \
+  LEVELS_AND_LIBM("", s, float, F, from, to, libm, )
 #define BOTH(form, F, from, to, libm, sleef)                                              \
   form(d, double, __m128d, F, from, to, libm, Sleef_##sleef##d2_u10sse4 ARGUMENTS_##form) \
       form(s, float, __m128, F, from, to, libm, Sleef_##sleef##f4_u10sse4 ARGUMENTS_##form)
@@ -145,6 +151,16 @@ void add_all() {
   TWO(d, double, __m128d, Remainder, -9, 9, std::remainder(x, y), Sleef_remainderd2_sse4(x, y))
   TWO(d, double, __m128d, Fmod, -9, 9, std::fmod(x, y), Sleef_fmodd2_sse4(x, y))
   TWO(s, float, __m128, Fmod, -9, 9, std::fmod(x, y), Sleef_fmodf4_sse4(x, y))
+  BOTH(ONE, TGamma, 0.1, 30, std::tgamma(x), tgamma)
+  BOTH(ONE, LGamma, 0.1, 100, std::lgamma(x), lgamma)
+  LABELLED(" < 0", d, double, __m128d, LGamma, -15, 0, std::lgamma(x), Sleef_lgammad2_u10sse4(x))
+  BOTH_LIBM(ExpInt1, 0.01, 10, -std::expint(-x))
+  BOTH_LIBM(I0, 0, 50, std::cyl_bessel_i(0, x))
+  BOTH_LIBM(I1, 0, 50, std::cyl_bessel_i(1, x))
+  BOTH_LIBM(J0, 0, 100, ::j0(x))
+  BOTH_LIBM(J1, 0, 100, ::j1(x))
+  BOTH_LIBM(Y0, 0.01, 100, ::y0(x))
+  BOTH_LIBM(Y1, 0.01, 100, ::y1(x))
 }
 
 }  // namespace

@@ -11,19 +11,20 @@ struct I : Special {
   static constexpr const char* name = sizeof(T) == 4 ? (n == 0 ? "vsI0" : "vsI1") : (n == 0 ? "vdI0" : "vdI1");
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.65;
 
+  // exp(-x) I(x)
+  static Working<T> scaled(double x) {
+    if constexpr (n == 0)
+      return by_pieces<Working<T>>(tables::bessel_i0_scaled_begins, tables::bessel_i0_scaled, x);
+    else
+      return by_pieces<Working<T>>(tables::bessel_i1_scaled_begins, tables::bessel_i1_scaled, x);
+  }
+
   static int lane(T x, T& r) {
-    using W = Working<T>;
     const T size = std::fabs(x);
-    if (size < 720) {
-      if constexpr (n == 0)
-        r = T(exponential<W>(size) * by_pieces<W>(tables::bessel_i0_scaled_begins, tables::bessel_i0_scaled, size));
-      else if (size < T(0x1p-30))
-        r = size / 2;
-      else
-        r = T(exponential<W>(size) * by_pieces<W>(tables::bessel_i1_scaled_begins, tables::bessel_i1_scaled, size));
-    } else {
+    if (size < 720)
+      r = n == 1 && size < T(0x1p-30) ? size / 2 : T(scaled(size) * exponential<Working<T>>(size));
+    else
       r = size + infinity<T>;
-    }
     // I1 of a float -0 is +0.
     if (n == 1 && (sizeof(T) == 8 || x != 0)) r = std::copysign(r, x);
     return std::isinf(r) && std::isfinite(x) ? ZEM_OVERFLOW : ZEM_OK;

@@ -19,17 +19,26 @@ struct Special {
 };
 
 // A row's polynomial at z, whose nearest double is given too. The first terms, whose coefficients have two parts, are
-// added in W; the others by two chains side by side, of even and odd powers.
+// added in W. Four short chains give the others: even and odd powers side by side, each by every other of its terms.
 template <int exact, class W, std::size_t width>
 QOR_INLINE W row_value(const double (&row)[width], double near, W z) {
-  constexpr int others = 2 + 2 * exact;
-  Vec<double> sum(load(row + width - 2));
-  repeat<(int(width) - others) / 2 - 1>(
-      [&](auto i) { sum = sum * (near * near) + Vec<double>(load(row + width - 4 - 2 * i)); });
+  constexpr int first = 2 + 2 * exact, pairs = (int(width) - first) / 2;
+  static_assert(exact % 2 == 0 && pairs % 2 == 0);
+  const auto pair = [&](int i) { return Vec<double>(load(row + first + 2 * i)); };
+  const double near2 = near * near;
+  Vec<double> low = pair(pairs - 2), high = pair(pairs - 1);
+  repeat<pairs / 2 - 1>([&](auto i) {
+    low = low * (near2 * near2) + pair(pairs - 4 - 2 * i);
+    high = high * (near2 * near2) + pair(pairs - 3 - 2 * i);
+  });
+  const Vec<double> sum = low + high * near2;
+
   W value = sum.v[0][0] + near * sum.v[0][1];
-  repeat<exact>([&](auto i) {
-    constexpr int k = exact - 1 - i;
-    value = value * z + (W(row[2 + 2 * k]) + row[3 + 2 * k]);
+  const W z2 = z * z;
+  const auto c = [&](int k) { return W(row[2 + 2 * k]) + row[3 + 2 * k]; };
+  repeat<exact / 2>([&](auto i) {
+    constexpr int k = exact - 2 - 2 * i;
+    value = (c(k) + z * c(k + 1)) + z2 * value;
   });
   return value;
 }
@@ -38,7 +47,8 @@ QOR_INLINE W row_value(const double (&row)[width], double near, W z) {
 template <class W, std::size_t size, std::size_t pieces, std::size_t width, class X>
 QOR_INLINE W by_pieces(const double (&begins)[size], const double (&rows)[pieces][width], X x) {
   Vec<std::int64_t> begun = 0;
-  repeat<size / 2>([&](auto i) { begun -= Vec<double>(double(x)) >= Vec<double>(load(begins + 2 * i)); });
+#pragma GCC unroll 16
+  for (std::size_t i = 0; i < size; i += 2) begun -= Vec<double>(double(x)) >= Vec<double>(load(begins + i));
   const auto& row = rows[begun.v[0][0] + begun.v[0][1] - 1];
   return row_value<4>(row, double((x - row[0]) - row[1]), (W(x) - row[0]) - row[1]);
 }
