@@ -76,6 +76,7 @@ std::array<double, piece_width> piece(Function f, const Real& from, const Real& 
   }
   const Real high = f_zero.to<double>(), low = (f_zero - high).to<double>(), centre = high + low;
   const Real rest = centre == 0 ? Real(0) : f(centre);
+  // The pieces are such that no Chebyshev point is the zero itself.
   std::vector<Real> p =
       fit([&](const Real& x) { return (f(x) - rest) / (x - centre); }, piece_degree - 1, from, to, centre);
   p.insert(p.begin(), rest);

@@ -33,11 +33,12 @@ W log_gamma_upper(X x) {
 template <class W>
 W log_gamma(double x) {
   if (x >= 0.8) return log_gamma_upper<W>(x);
-  if (x > 0) return log_gamma_upper<W>(1 + W(x)) - natural_log<W>(x);
+  // Not x > 0, which a subnormal number may fail.
+  if (!std::signbit(x)) return log_gamma_upper<W>(1 + W(x)) - natural_log<W>(x);
   if (x < -17) return -natural_log<W>(sine_over_pi<W>(x)) - log_gamma_upper<W>(1 - W(x));
 
   const auto [above, below] = gamma<W>(x);
-  const W result = natural_log<W>(std::fabs(above / below));
+  const W result = -natural_log<W>(std::fabs(below / above));
   // Next to a zero of the logarithm the quotient has too few digits.
   if (std::fabs(result) > (sizeof(W) == 8 ? 0x1p-20 : 0x1p-6)) return result;
   int sign;
