@@ -31,6 +31,19 @@ struct Urn {
 
   // f(x) / f(x - 1)
   double step(double x) const { return (marked + 1 - x) * (sample + 1 - x) / ((others + x) * x); }
+  // f(0) = (size - marked)! (size - sample)! / (others! size!)
+  double none() const {
+    if (others < 16) {
+      double f = 1;
+      for (double i = 0; i < marked; ++i) f *= 1 - sample / (size - i);
+      return f;
+    }
+    // By Stirling's series for the factorials of size - taken, without the large terms that cancel.
+    const auto log = [&](double taken) {
+      return (size - taken + 0.5) * std::log1p(-taken / size) + stirling_series(size - taken);
+    };
+    return std::exp(log(marked) + log(sample) - log(marked + sample) - log(0));
+  }
   // -ln f(x), but for a constant
   double rarity(double x) const {
     return ln_factorial(x) + ln_factorial(marked - x) + ln_factorial(sample - x) + ln_factorial(others + x);
@@ -51,9 +64,7 @@ struct Table {
   void fill(const Urn& urn) {
     mode = urn.mode;
     const auto m = std::int32_t(urn.mode), most = std::int32_t(urn.most);
-    // A sample without marked ones, by a product: factorials would lose too many digits in large urns.
-    double f = 1;
-    for (double i = 0, larger = std::max(urn.marked, urn.sample); i < urn.most; ++i) f *= 1 - larger / (urn.size - i);
+    double f = urn.none();
     cdf[0] = f;
     for (std::int32_t x = 1; x <= m; ++x) {
       f *= urn.step(x);
