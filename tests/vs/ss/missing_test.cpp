@@ -248,6 +248,27 @@ TYPED_TEST(Imputation, FillsGapsWithTheRightUncertainty) {
   EXPECT_EQ(values_of[0], values_of[1]);  // the same draws every time
 }
 
+// A prior worth far more observations than there are decides; so does the start when there is one round only.
+TYPED_TEST(Imputation, PriorAndStart) {
+  using T = TypeParam;
+  const int n = 40;
+  test::Task<T> task(2, gappy<T>(n));
+  const auto set = [&](SSParameter which, const std::vector<T>& values) {
+    std::copy(values.begin(), values.end(), task.array(which, int(values.size())).begin());
+  };
+  set(SSParMvParams, {1, 1, T(0.001), 1, n / 4});
+  task.set_integers(SSParMvParamCount, {5});
+  set(SSParMvArrayA, {1000, 500, 1, 0, T(1e-6)});  // the second variable is 500, whatever the first one is
+  set(SSParMvArrayB, {990, 1010, T(1e6), T(1e6), T(4e6), T(1e6), T(9e6)});
+  task.set_integers(SSParMvCountB, {7});
+  task.set_integers(SSParMvCountD, {5});
+  const std::vector<T>& estimate = task.array(SSParMvArrayD, 5);
+  ASSERT_EQ(impute(task.get(), T()), SSOk);
+  // Means 990 and 1010, and the scale over the degrees of freedom, with a little of the data.
+  const double expected[] = {990, 1010, 4, 1, 9}, near[] = {0.05, 0.05, 0.1, 0.6, 2};
+  for (int k = 0; k < 5; ++k) EXPECT_NEAR(estimate[k], expected[k], near[k]) << k;
+}
+
 TYPED_TEST(Imputation, Refuses) {
   using T = TypeParam;
   test::Task<T> task(1, {1, 3, gap<T>(), std::numeric_limits<T>::quiet_NaN()});
