@@ -113,18 +113,29 @@ struct Vec {
     return f(a.v[i]...);
   }
 
-#define QOR_OPERATOR(sign)                                             \
-  QOR_INLINE friend Vec operator sign(Vec a, Vec b) {                  \
-    return map([](Register x, Register y) { return x sign y; }, a, b); \
-  }                                                                    \
+  // Integer lanes wrap around.
+  static auto wrapping() {
+    if constexpr (std::is_integral_v<T>)
+      return typename detail::RegisterOf<std::make_unsigned_t<T>>::type{};
+    else
+      return Register{};
+  }
+  using Wrapping = decltype(wrapping());
+#define QOR_OPERATOR(sign)                                                                           \
+  QOR_INLINE friend Vec operator sign(Vec a, Vec b) {                                                \
+    return map([](Register x, Register y) { return Register(Wrapping(x) sign Wrapping(y)); }, a, b); \
+  }                                                                                                  \
   QOR_INLINE Vec& operator sign##=(Vec b) { return *this = *this sign b; }
 
  public:
   QOR_OPERATOR(+)
   QOR_OPERATOR(-)
   QOR_OPERATOR(*)
-  QOR_OPERATOR(/)
 #undef QOR_OPERATOR
+  QOR_INLINE friend Vec operator/(Vec a, Vec b) requires std::is_floating_point_v<T> {
+    return map([](Register x, Register y) { return x / y; }, a, b);
+  }
+  QOR_INLINE Vec& operator/=(Vec b) { return *this = *this / b; }
 #define QOR_BIT_OPERATOR(sign, ps, pd)                  \
   QOR_INLINE friend Vec operator sign(Vec a, Vec b) {   \
     return map(                                         \
@@ -159,7 +170,7 @@ struct Vec {
     if constexpr (std::is_floating_point_v<T>)
       return a ^ Vec(T(-0.0));
     else
-      return map([](Register x) { return -x; }, a);
+      return Vec(T(0)) - a;
   }
   QOR_INLINE friend Vec operator~(Vec a) requires std::is_integral_v<T> {
     return map([](Register x) { return ~x; }, a);
