@@ -45,7 +45,7 @@ constexpr const char* levels[] = {"/LA", "/HA", "/EP"};
 
 // The label follows the function's name, and tells one range from another. Further rivals come last.
 #define LEVELS_AND_LIBM(label, t, T, F, from, to, libm, ...)                                                     \
-  if (qor_zem_kernel_##t##F##_ttab[0]) {                                                                         \
+  {                                                                                                              \
     const std::string name = #t #F label;                                                                        \
     Data<T> data(from, to);                                                                                      \
     for (int slot = 0; slot < 3; ++slot) {                                                                       \
@@ -59,7 +59,7 @@ constexpr const char* levels[] = {"/LA", "/HA", "/EP"};
   LEVELS_AND_LIBM(label, t, T, F, from, to, libm, add_loop<T, V>(name + "/SLEEF", data, [](V x, V) { return sleef; });)
 #define ONE(t, T, V, F, from, to, libm, sleef) LABELLED("", t, T, V, F, from, to, libm, sleef)
 #define TWO(t, T, V, F, from, to, libm, sleef)                                                  \
-  if (qor_zem_kernel_##t##F##_ttab[0]) {                                                        \
+  {                                                                                             \
     Data<T> data(from, to);                                                                     \
     for (int slot = 0; slot < 3; ++slot) {                                                      \
       add_benchmark(#t #F + std::string(levels[slot]), count, [=]() mutable {                   \
@@ -78,7 +78,7 @@ constexpr const char* levels[] = {"/LA", "/HA", "/EP"};
       form(s, float, __m128, F, from, to, libm, Sleef_##sleef##f4_u10sse4 ARGUMENTS_##form)
 // One argument, two results; SLEEF gives both in a struct.
 #define TWO_RESULTS(t, T, V, F, from, to, sine, cosine, sleef)                                  \
-  if (qor_zem_kernel_##t##F##_ttab[0]) {                                                        \
+  {                                                                                             \
     Data<T> data(from, to);                                                                     \
     for (int slot = 0; slot < 3; ++slot) {                                                      \
       add_benchmark(#t #F + std::string(levels[slot]), count, [=]() mutable {                   \

@@ -43,6 +43,7 @@ template std::vector<float> sample(Range, int);
 template std::vector<double> sample(Range, int);
 
 extern "C" {
+// Weak, since the tests of the library itself hold no kernels.
 #define ULP(function, level) [[gnu::weak]] extern const float zem_##function##_##level##_ulp;
 #define ULPS_la_ha_ep(function) ULP(function, la_ha_ep)
 #define ULPS_la_ha(function) ULP(function, la_ha) ULP(function, ep)

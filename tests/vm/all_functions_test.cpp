@@ -146,7 +146,6 @@ void check(const Function<In, Out>& f) {
     constexpr const char* name = #t #F;                      \
     constexpr auto& UNIT = qor_zem_kernel_##t##F##_ttab;     \
     constexpr auto& STRIDED = qor_zem_kernel_##t##F##I_ttab; \
-    if (!UNIT[0]) GTEST_SKIP() << "not built yet";           \
     _zemSetMode(ZEM_ERRMODE_IGNORE);                         \
     check(CHECK_##form(QOR_TYPE_##t, QOR_REAL_##t));         \
     _zemSetMode(ZEM_ERRMODE_DEFAULT);                        \

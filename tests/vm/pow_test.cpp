@@ -75,8 +75,6 @@ TEST(Powers, GiveTheKnownBits) {
 
 // Whatever way an exponent takes, the power is right; b = -5 and 10 take the general one at all levels.
 TEST(Powers, OfOneExponentTakeItsShortestWay) {
-  if (!qor_zem_kernel_dPow2o3_ttab[0] || !qor_zem_kernel_dInvCbrt_ttab[0])
-    GTEST_SKIP() << "the roots are not built yet";
   const double exponents[] = {0,  1,  -1, 2,  3,   4,    5,       6,        7,       8,   9,   10,
                               -2, -3, -4, -5, 0.5, -0.5, 1.0 / 3, -1.0 / 3, 2.0 / 3, 1.5, 0.3, 300};
   const double a[] = {0.3, 0, 1, 0, 2.7, 0, 0.9, 0};

@@ -6,9 +6,7 @@
 
 extern "C" {
 
-// A family that is not built yet leaves its slots null.
-#define KERNEL(function, level, parameters) \
-  [[gnu::weak, gnu::visibility("hidden")]] void zem_##function##_##level parameters;
+#define KERNEL(function, level, parameters) [[gnu::visibility("hidden")]] void zem_##function##_##level parameters;
 #define KERNELS_la_ha_ep(function, parameters) KERNEL(function, la_ha_ep, parameters)
 #define KERNELS_la_ha(function, parameters) KERNEL(function, la_ha, parameters) KERNEL(function, ep, parameters)
 #define KERNELS_la_ep(function, parameters) KERNEL(function, la_ep, parameters) KERNEL(function, ha, parameters)
