@@ -258,15 +258,17 @@ TYPED_TEST(Imputation, PriorAndStart) {
   };
   set(SSParMvParams, {1, 1, T(0.001), 1, n / 4});
   task.set_integers(SSParMvParamCount, {5});
-  set(SSParMvArrayA, {1000, 500, 1, 0, T(1e-6)});  // the second variable is 500, whatever the first one is
+  set(SSParMvArrayA, {1000, 1000, 1, T(0.8), 1});  // from the default one, values would scatter by hundreds
   set(SSParMvArrayB, {990, 1010, T(1e6), T(1e6), T(4e6), T(1e6), T(9e6)});
   task.set_integers(SSParMvCountB, {7});
   task.set_integers(SSParMvCountD, {5});
-  const std::vector<T>& estimate = task.array(SSParMvArrayD, 5);
+  task.set_integers(SSParMvCountC, {n / 4});
+  const std::vector<T>&estimate = task.array(SSParMvArrayD, 5), &values = task.array(SSParMvArrayC, n / 4);
   ASSERT_EQ(impute(task.get(), T()), SSOk);
-  // Means 990 and 1010, and the scale over the degrees of freedom, with a little of the data.
-  const double expected[] = {990, 1010, 4, 1, 9}, near[] = {0.05, 0.05, 0.1, 0.6, 2};
-  for (int k = 0; k < 5; ++k) EXPECT_NEAR(estimate[k], expected[k], near[k]) << k;
+  for (const T value : values) EXPECT_NEAR(value, 1000, 5);
+  // The prior's means, and its scale over its degrees of freedom.
+  const double expected[] = {990, 1010, 4, 1, 9};
+  for (int k = 0; k < 5; ++k) EXPECT_NEAR(estimate[k], expected[k], 0.05) << k;
 }
 
 TYPED_TEST(Imputation, Refuses) {
