@@ -1,10 +1,7 @@
-// Complex inverse circular and hyperbolic functions.
+// Complex Acos, Asin and Atan.
 #include "vm/kernels/complex/elementary.hpp"
 
 using namespace qor::vm;
 ELEMENTARY(Acos)
 ELEMENTARY(Asin)
 ELEMENTARY(Atan)
-ELEMENTARY(Acosh)
-ELEMENTARY(Asinh)
-ELEMENTARY(Atanh)

@@ -1,4 +1,4 @@
-// Complex logarithms and square roots.
+// The complex square root.
 #include "vm/kernels/complex/elementary.hpp"
 
 namespace qor::vm {
@@ -24,20 +24,6 @@ struct FloatSqrt : Elementary<float, complex::Sqrt, sse> {
 }  // namespace qor::vm
 
 using namespace qor::vm;
-ELEMENTARY(Log10)
-
-// The thread's mode decides on subnormal numbers in strided kernels, and in cLn but at low accuracy.
-using cLn = Elementary<float, complex::Ln, Sse::by_mode>;
-using cLnLow = Elementary<float, complex::Ln>;
-QOR_UNARY_UNIT(cLn, la, cLnLow)
-QOR_UNARY_STRIDED(cLn, la, cLn)
-QOR_UNARY(cLn, ha, cLn)
-QOR_UNARY(cLn, ep, cLn)
-using zLn = Elementary<double, complex::Ln>;
-using zLnI = Elementary<double, complex::Ln, Sse::by_mode>;
-QOR_UNARY_UNIT(zLn, la_ha_ep, zLn)
-QOR_UNARY_STRIDED(zLn, la_ha_ep, zLnI)
-
 QOR_UNARY_UNIT(cSqrt, la_ep, FloatSqrt<Sse::nearest>)
 QOR_UNARY_UNIT(cSqrt, ha, FloatSqrt<Sse::nearest>)
 QOR_UNARY_STRIDED(cSqrt, la_ep, FloatSqrt<Sse::by_mode>)
