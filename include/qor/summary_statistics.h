@@ -59,7 +59,8 @@ extern "C" {
    Fast: sums of powers; loses digits when deviations are small beside the mean.
    OnePass: running means and deviations from them; accurate.
    UserMean: deviations from the means that the task holds. For a matrix these must be the data's own means, and for
-     batches those of all batches together.
+     batches those of all batches together; with correlations, ask for the covariance too then, as the next batch can't
+     go on from correlations alone.
    Conversion: reads no observations; turns sums into moments, and cross-products into covariance and correlation. */
 enum { SSMethodFast = 0x1, SSMethodOnePass = 0x2, SSMethodUserMean = 0x100, SSMethodConversion = 0x200 };
 
@@ -163,7 +164,8 @@ int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* integers);
   /* Means, moments, sums, covariance, correlation, cross-products. An estimate also needs the arrays of what it is    \
      made from, which are filled too.                                                                                  \
      Data can come in batches: with two zeros at SSParAccWeights before the first one, each call goes on from what     \
-     the last one left there and in the results. All batches must ask for the same estimates. */                       \
+     the last one left there and in the results. All batches must ask for the same estimates; those of the one-pass    \
+     method must ask for a central sum of order 3 or 4 together with the ones below it. */                             \
   int32_t _kad##t##SSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
 QOR_DECLARE_SUMMARY_STATISTICS(d, double)
 QOR_DECLARE_SUMMARY_STATISTICS(s, float)

@@ -84,7 +84,8 @@ struct Memory {
   }
 };
 
-// The means on which a batch has centred its matrix: the next one may be given others.
+// The means about which a batch has gathered its sums: the next one may be given others. After a single observation it
+// is the observation itself, as results don't tell how far that lies from given means: its variance is infinite.
 template <class T>
 class KeptMeans {
  public:
@@ -94,13 +95,14 @@ class KeptMeans {
     return task_.methodBufferBytes == bytes_ ? static_cast<const T*>(task_.methodBuffer) : nullptr;
   }
   bool reserve() { return earlier() || (room_ = Buffer<T>({p_})); }
-  void keep(const T* means) {
+  // Mean j is means[j * step].
+  void keep(const T* means, std::int64_t step) {
     if (room_) {
       if (task_.methodBuffer) deallocate(task_.methodBuffer);
       task_.methodBuffer = room_.release();
       task_.methodBufferBytes = bytes_;
     }
-    std::copy_n(means, p_, static_cast<T*>(task_.methodBuffer));
+    for (std::int64_t j = 0; j < p_; ++j) static_cast<T*>(task_.methodBuffer)[j] = means[j * step];
   }
 
  private:
@@ -109,6 +111,12 @@ class KeptMeans {
   Buffer<T> room_;
 };
 
+// Whether one observation has all the weight.
+template <class T>
+bool is_single(const Moments<T>& m) {
+  return m.weight * m.weight == m.squares;
+}
+
 template <class T>
 std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, const ThreaderTable* threader) {
   const std::int64_t p = task.integer(SSParDimension), n = task.integer(SSParObsCount);
@@ -116,7 +124,7 @@ std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, 
   if (__builtin_mul_overflow(p, n, &elements)) return SSErrorMemory;
   const bool rows = p == 1 || task.integer(SSParObsStorage) & SSRows, matrix = needs_matrix(needed);
   T* const accumulated = task.array<T>(SSParAccWeights);
-  const bool resumed = accumulated && accumulated[0] != 0, keeps_means = accumulated && matrix;
+  const bool resumed = accumulated && accumulated[0] != 0;
 
   const T* const weights = task.array<const T>(SSParWeights);
   const Kernel<T> kernel = weights ? choose_kernel<T, true>(needed, method) : choose_kernel<T, false>(needed, method);
@@ -129,7 +137,7 @@ std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, 
     threads = 1;
   }
   KeptMeans<T> kept_means(task, p);
-  if (keeps_means && !kept_means.reserve()) return SSErrorMemory;
+  if (accumulated && !kept_means.reserve()) return SSErrorMemory;
 
   // The first thread's moments go on from those of earlier batches.
   Moments<T>& all = folding.workers[0].moments;
@@ -150,8 +158,16 @@ std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, 
     for (std::int64_t t = 0; t < threads; ++t) {
       folding.workers[t].moments.slot[mean] = folding.workers[t].part.slot[mean] = all.slot[mean];
     }
-    if (resumed && matrix && kept_means.earlier()) {
-      add_mean_products(all.weight, kept_means.earlier());
+    const T* const earlier = resumed ? kept_means.earlier() : nullptr;
+    if (earlier && is_single(all)) {
+      for (std::int64_t j = 0; j < p; ++j) {
+        const T d = earlier[j] - all.slot[mean][j];
+        all.slot[cent2][j] = all.weight * d * d;
+      }
+      if (matrix) std::fill_n(products, folding.leading * p, T(0));
+    }
+    if (earlier && matrix) {
+      add_mean_products(all.weight, earlier);
       add_mean_products(-all.weight, all.slot[mean]);
     }
   }
@@ -174,7 +190,13 @@ std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, 
   if (method & SSMethodUserMean) written[SSParMeans] = false;
   if (matrix) write_matrices(task, written, all, folding.leading, folding.workers[0].x);
   write_moments(task, written, all, method & SSMethodFast);
-  if (keeps_means) kept_means.keep(all.slot[mean]);
+  if (accumulated && !(method & SSMethodUserMean && is_single(all))) {
+    kept_means.keep(all.slot[mean], 1);
+  } else if (accumulated) {
+    const std::int64_t i = weights ? std::find(weights, weights + n, all.weight) - weights : 0;
+    const Observations<T>& x = folding.data;
+    if (i < n) kept_means.keep(x.x + i * x.by_observation, x.by_variable);
+  }
   return SSOk;
 }
 

@@ -401,8 +401,8 @@ TYPED_TEST(Basic, GoesOnFromBatchToBatch) {
     for (std::uint64_t method : {SSMethodOnePass, SSMethodFast, SSMethodUserMean}) {
       for (const Estimate& estimate : estimates) {
         for (int first : {1, 2, 400}) {
-          // About means that are not its own, a batch can have infinite variances, or negative ones in a matrix.
-          if (method == SSMethodUserMean && (first == 1 || estimate.bit == SSEstCor)) continue;
+          // About means that are not its own, a batch can have negative variances in a matrix.
+          if (method == SSMethodUserMean && estimate.bit == SSEstCor) continue;
           SCOPED_TRACE(testing::Message() << "variant " << variant << " method " << method << " estimate "
                                           << estimate.bit << " first " << first);
           const auto compute = [&](std::initializer_list<int> ends) {
