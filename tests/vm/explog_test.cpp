@@ -1,4 +1,6 @@
 // Exponentials and logarithms.
+#include <cfenv>
+
 #include "support/vector_math.hpp"
 
 using namespace test;
@@ -53,6 +55,15 @@ TEST(Exponentials, LessOneKeepWhatIsSmall) {
   double r[4];
   _zemdExpm1(4, a, r);
   for (int i = 0; i < 4; ++i) EXPECT_EQ(r[i], wanted[i]);
+  // Contiguous arrays are rounded as the caller does, but these floats are exact.
+  for (const int direction : {FE_UPWARD, FE_TOWARDZERO}) {
+    const float b[] = {-100, 1e-30f, 1000}, exact[] = {-1, 1e-30f, float(inf)};
+    float s[3];
+    std::fesetround(direction);
+    _zemsExpm1(3, b, s);
+    std::fesetround(FE_TONEAREST);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(s[i], exact[i]) << b[i];
+  }
 }
 
 TEST(Logarithms, AreAsAccurateAsTheyClaim) {

@@ -68,8 +68,10 @@ struct Expm1 {
   }
 
   static int lane(T x, T& r) {
-    // Evaluated when the program runs, these raise the flags that the result calls for.
-    const volatile double tiny = 0x1p-1000, huge = 0x1p1000;
+    // Doubles are computed when the program runs, to raise the flags that they call for and to round as the caller
+    // does; floats are exact.
+    const volatile double tiny = sizeof(T) == 8 ? 0x1p-1000 : 0;
+    const volatile double huge = sizeof(T) == 8 ? 0x1p1000 : std::numeric_limits<double>::infinity();
     if (std::isnan(x)) {
       r = x + x;
     } else if (x > largest) {
