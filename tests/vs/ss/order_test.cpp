@@ -198,6 +198,15 @@ TYPED_TEST(Order, ExtremesGoOnFromTheResults) {
       EXPECT_EQ(Minmax(task.get(), T(), SSEstMinimum, 0x100, nullptr), SSErrorMethod);
     }
   }
+  // The first zero, though others are equal to it.
+  std::vector<T> zeros(40, 0);
+  zeros[0] = 1;
+  zeros[5] = T(-0.);
+  std::fill_n(zeros.begin() + 1, 4, T(2));
+  test::Task<T> task(1, zeros);
+  const std::vector<T>& least = task.array(SSParMinimum, 1, infinity<T>);
+  EXPECT_EQ(Minmax(task.get(), T(), SSEstMinimum, 1, nullptr), SSOk);
+  EXPECT_TRUE(least[0] == 0 && std::signbit(least[0]));
 }
 
 TYPED_TEST(Order, AbsoluteDeviations) {
@@ -222,6 +231,10 @@ TYPED_TEST(Order, AbsoluteDeviations) {
     const double centre = 47. / 8;
     EXPECT_NEAR(mean[0], ((centre - 1) + (centre - 2) + 2 * (centre - 4) + 4 * (9 - centre)) / 8, 1e-6);
   }
+  test::Task<T> task(1, {nan<T>, 1, 3}, SSColumns, {0, 1, 1});
+  const std::vector<T>& mean = task[SSParMeanAbsDev];
+  EXPECT_EQ(MAD(task.get(), T(), SSEstMeanAbsDev, 1, nullptr), SSOk);
+  EXPECT_EQ(mean[0], 1);
 }
 
 TYPED_TEST(Order, WeightedMedians) {

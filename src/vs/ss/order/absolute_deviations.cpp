@@ -34,6 +34,7 @@ std::int32_t mean_deviations(const SSTask& task, bool rows, const T* centres, co
       double sum = 0, weight = 0;
       for (std::int64_t i = 0; i < n; ++i) {
         const double w = weights ? weights[i] : 1;
+        if (w == 0 && weight == 0) continue;  // what stands before the first weight may be a NaN
         sum += w * number<T>(x.keys[i]);
         weight += w;
       }

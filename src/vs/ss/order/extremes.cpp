@@ -1,5 +1,5 @@
 // The least and the largest value of each variable. They go on from what the results hold, so that data can come in
-// batches. NaNs are passed over.
+// batches. NaNs are passed over, and of zeros the first one counts, whatever its sign.
 #include "vs/ss/order/variables.hpp"
 
 namespace qor::vs::ss {
@@ -41,6 +41,13 @@ class Running {
 };
 
 template <class T>
+T first_zero(Variable<const T> x) {
+  std::int64_t i = 0;
+  while (x[i] != 0) ++i;
+  return x[i];
+}
+
+template <class T>
 std::int32_t extremes(SSTask* task, std::uint64_t estimates, std::uint64_t method) {
   if (!task) return SSErrorTask;
   bool rows = false;
@@ -65,11 +72,16 @@ std::int32_t extremes(SSTask* task, std::uint64_t estimates, std::uint64_t metho
   }
   for (std::int64_t j = 0; j < p; ++j) {
     if (!task->selected(j)) continue;
+    const T before[] = {least ? least[j] : T(0), largest ? largest[j] : T(0)};
     if (rows) {
       running.begin(at(least, j), at(largest, j));
       running.add(x + j * n, n);
     }
     running.fold(rows ? 0 : j, at(least, j), at(largest, j));
+    for (const int k : {0, 1}) {
+      T* const result = at(k == 0 ? least : largest, j);
+      if (result && *result == 0 && before[k] != 0) *result = first_zero(variable(x, rows, p, n, j));
+    }
   }
   return SSOk;
 }
