@@ -9,6 +9,7 @@
 #include "vs/ss/estimates.hpp"
 #include "vs/ss/moments.hpp"
 #include "vs/ss/symmetric.hpp"
+#include "vs/ss/wide_product.hpp"
 
 namespace qor::vs::ss {
 
@@ -32,7 +33,7 @@ inline double square_root(double x) { return _mm_cvtsd_f64(_mm_sqrt_sd(_mm_setze
 inline double correlation(double c, double inverse_a, double inverse_b) { return inverse_b * c * inverse_a; }
 inline float correlation(float c, float inverse_a, float inverse_b) { return c * inverse_a * inverse_b; }
 inline double from_correlation(double c, double variances, double s) { return square_root(variances) * s * c; }
-inline float from_correlation(float c, float variances, float s) {
+inline float from_correlation(float c, double variances, float s) {
   return float(double(c) * double(s) * square_root(variances));
 }
 
@@ -111,8 +112,9 @@ void write_moments(const SSTask& task, const Results& needed, const Moments<T>& 
   const T *means = task.array<T>(SSParMeans), *moment2 = task.array<T>(SSParCentralMoment2),
           *moment3 = task.array<T>(SSParCentralMoment3), *moment4 = task.array<T>(SSParCentralMoment4);
   write(SSParKurtosis, [&](std::int64_t j) { return moment4[j] / (moment2[j] * moment2[j]) + T(-3); });
-  write(SSParSkewness,
-        [&](std::int64_t j) { return T(double(moment3[j]) / square_root(moment2[j] * moment2[j] * moment2[j])); });
+  write(SSParSkewness, [&](std::int64_t j) {
+    return T(double(moment3[j]) / square_root(wide_product(moment2[j], moment2[j], moment2[j])));
+  });
   write(SSParVariation, [&](std::int64_t j) { return T(square_root(moment2[j]) / double(means[j])); });
 }
 

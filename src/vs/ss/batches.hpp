@@ -64,7 +64,7 @@ void resume_products(const SSTask& task, const Results& needed, std::int64_t p, 
       } else if (kept.matrix == SSParCov || a == b) {
         sum = stored * s;
       } else {
-        const T variances = from[form.at(a, a)] * from[form.at(b, b)];
+        const double variances = wide_product(from[form.at(a, a)], from[form.at(b, b)]);
         sum = variances == 0 ? 0 : from_correlation(stored, variances, s);
       }
     }

@@ -643,6 +643,24 @@ TEST(BasicMemory, LeavesTheStateWhenThereIsNone) {
   EXPECT_EQ(task[SSParAccWeights], (std::vector<double>{10, 10}));
 }
 
+// Skewness, and correlation in two batches, don't depend on the unit, though float has no powers of such variances.
+TEST(BasicUnits, DoNotMatter) {
+  constexpr int p = 2, n = 400;
+  const auto results = [](float unit) {
+    std::vector<float> x = normal<float>(n * p, 1);
+    for (float& value : x) value *= unit;
+    Task<float> task(p, {x.begin(), x.begin() + n});
+    const std::vector<float>& cor = task.matrix(SSParCor, SSParCorStorage);
+    task.array(SSParAccWeights, 2);
+    EXPECT_EQ(task.basic_with_arrays(SSEstCor | SSEstSkewness, SSMethodOnePass), SSOk);
+    task.set({x.begin() + n, x.end()});
+    EXPECT_EQ(task.basic_with_arrays(SSEstCor | SSEstSkewness, SSMethodOnePass), SSOk);
+    return std::vector<float>{cor[1], task[SSParSkewness][0], task[SSParSkewness][1]};
+  };
+  const std::vector<float> expected = results(1);
+  for (float unit : {0x1p35f, 0x1p-35f}) EXPECT_CLOSE(results(unit), expected, 1e-5) << unit;
+}
+
 // Float sums stop growing at 2^24 observations, unless they are merged from shorter ones.
 TEST(BasicLongSums, KeepTheirDigitsInSinglePrecision) {
   constexpr int n = 1 << 22;

@@ -10,6 +10,7 @@
 #include "platform/linear_algebra.hpp"
 #include "vs/ss/symmetric.hpp"
 #include "vs/ss/task.hpp"
+#include "vs/ss/wide_product.hpp"
 
 namespace qor::vs::ss {
 namespace {
@@ -88,8 +89,8 @@ std::int32_t partial_covariance(SSTask* task, std::uint64_t estimates, std::uint
   if (cov) write(SSParPartialCov, SSParPartialCovStorage, covariance);
   if (cor) {
     write(SSParPartialCor, SSParPartialCorStorage, [&](std::int64_t a, std::int64_t b) {
-      const T variances = covariance(a, a) * covariance(b, b);
-      return a == b ? covariance(a, a) : T(double(covariance(a, b)) / std::sqrt(double(variances)));
+      const double variances = wide_product(covariance(a, a), covariance(b, b));
+      return a == b ? covariance(a, a) : T(double(covariance(a, b)) / std::sqrt(variances));
     });
   }
   return SSOk;
