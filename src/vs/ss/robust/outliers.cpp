@@ -58,7 +58,7 @@ class OutlierSearch {
     std::int64_t size = take_nearest(5 * x_.p);
     for (int pass = 0; pass < 100; ++pass) {
       if (const std::int32_t status = fit(result_)) {
-        if (began_anew) return status;
+        if (began_anew || status == SSErrorMemory) return status;
         size = begin_anew();
         continue;
       }
