@@ -3,6 +3,7 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <random>
 
 #include "fixture.hpp"
@@ -335,6 +336,24 @@ TYPED_TEST(Order, StreamQuantilesOfFewValuesAndRefusals) {
   epsilon[0] = T(0.01);
   EXPECT_EQ(status(), SSOk);
   EXPECT_EQ(median[0], 5);
+  order[0] = T(0.7);  // in float a little less
+  int none = 0;
+  __kadiSSEditTask(task.get(), SSParObsCount, &none);
+  EXPECT_EQ(status(), SSOk);
+  EXPECT_EQ(median[0], 7);
+
+  // The third chunk's blocks have 4 log2(8) values: 12 in float, but 11 in double, where the logarithm is rounded down.
+  // So the last 11 values are a summary there, without the largest two.
+  std::vector<T> x(35);
+  std::iota(x.begin(), x.end(), T(1));
+  test::Task<T> blocks(1, x);
+  blocks.set_integers(SSParStreamQuantileOrderCount, {1});
+  blocks.set_integers(SSParStreamParamCount, {1});
+  blocks.array(SSParStreamQuantileOrders, 1) = {1};
+  blocks.array(SSParStreamParams, 1) = {T(0.25)};
+  const std::vector<T>& largest = blocks[SSParStreamQuantiles];
+  EXPECT_EQ(StreamQuantiles(blocks.get(), T(), 0, SSMethodStreamAnswer, nullptr), SSOk);
+  EXPECT_EQ(largest[0], sizeof(T) == 8 ? 33 : 35);
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 // sorted, and every second value stays as a summary of level 1; two summaries of one level are merged and thinned out
 // in the same way to one of the next level. So a chunk holds a summary of level l when bit l - 1 of its number of
 // blocks is set. All variables get the same number of observations and are cut alike.
+#include <qor/random.h>
+
 #include <memory>
 #include <new>
 
@@ -50,12 +52,15 @@ struct Chunk {
   Buffer<Entry<T>> level[most_levels + 1];
   Chunk* before;
 
-  // Chunk k holds about 2^(k+1) / epsilon observations.
-  Chunk(int k, double epsilon, Chunk* before) : before(before) {
-    const auto end = [&](int j) { return std::trunc((std::ldexp(1., j) - 1) * (1 / epsilon)); };
-    const double observations = end(k + 2) - end(k + 1);
+  // Chunk k holds about N = 2^(k+1) / epsilon observations, and a block log2(N epsilon) / epsilon.
+  Chunk(int k, T epsilon, Chunk* before) : before(before) {
+    constexpr double log2_e = 1.4426950408889634;
+    const T inverse = 1 / epsilon;
+    const auto end = [&](int j) { return std::trunc((std::ldexp(T(1), j) - 1) * inverse); };
+    const T observations = end(k + 2) - end(k + 1);
     size = std::int64_t(observations);
-    block = std::int64_t(std::log2(observations * epsilon) * (1 / epsilon));
+    block = std::int64_t(T(__kaddLn(double(observations) * epsilon) * log2_e) * inverse);
+    block = std::max<std::int64_t>(block, 2);  // one value of two is kept
   }
   std::int64_t blocks() const { return count / block; }
   std::int64_t unfinished() const { return count % block; }
@@ -65,7 +70,7 @@ struct Chunk {
 template <class T>
 class Summary {
  public:
-  Summary(const SSTask& task, double epsilon) : epsilon_(epsilon), p_(task.integer(SSParDimension)), active_({p_}) {
+  Summary(const SSTask& task, T epsilon) : epsilon_(epsilon), p_(task.integer(SSParDimension)), active_({p_}) {
     for (std::int64_t j = 0; active_ && j < p_; ++j) {
       if (task.selected(j)) active_[variables_++] = j;
     }
@@ -152,7 +157,7 @@ class Summary {
         }
       }
       for (std::int64_t j = 0; j < m; ++j) {
-        const double rank = double(orders[j]) * double(n);
+        const double rank = orders[j] * T(n);  // rounded: the order 0.7 of 10 values is the 7th in float too
         std::int64_t nearest = 2 * n;
         for (std::int64_t k = 0; k < count; ++k) {
           const auto away = std::int64_t(std::abs(double(all[k].least + all[k].largest) * 0.5 - rank));
@@ -217,7 +222,7 @@ class Summary {
     }
   }
 
-  double epsilon_;
+  T epsilon_;
   std::int64_t p_, variables_ = 0;
   Buffer<std::int64_t> active_;  // the variables that were selected at first
   Chunk<T>* last_ = nullptr;
@@ -247,7 +252,7 @@ std::int32_t stream_quantiles(SSTask* task, std::uint64_t method, const Threader
   }
   if (!task->has(SSParStreamParams)) return SSErrorStreamParams;
   if (!(method & (SSMethodStreamAnswer | SSMethodStreamAdd))) return SSErrorMethod;
-  const double epsilon = *task->array<const T>(SSParStreamParams);
+  const T epsilon = *task->array<const T>(SSParStreamParams);
   if (!(epsilon > 0 && epsilon <= 1)) return SSErrorStreamEpsilon;
   if (!task->has(SSParDimension) || task->integer(SSParDimension) < 1) return SSErrorDimension;
 
@@ -256,7 +261,7 @@ std::int32_t stream_quantiles(SSTask* task, std::uint64_t method, const Threader
     void* place = allocate(sizeof(Summary<T>));
     if (!place) return SSErrorMemory;
     // A greater epsilon would leave blocks without a value.
-    summary = new (place) Summary<T>(*task, std::min(epsilon, 3. / 7));
+    summary = new (place) Summary<T>(*task, std::min(epsilon, T(3. / 7)));
     task->streamQuantileState = summary;
     task->cleanup = [](SSTask* ended) {
       auto* kept = static_cast<Summary<T>*>(std::exchange(ended->streamQuantileState, nullptr));
