@@ -29,12 +29,26 @@ void sequence(Ring ring, T& x, T g, Word* out, std::int32_t n) {
   x = ring.times(out[n - 1], g);
 }
 
-struct Mcg31m1State : StreamState {
-  std::uint32_t x, multiplier;
+// One x in one modulus.
+template <class Ring, class T>
+struct Multiplicative : StreamState {
+  T x, multiplier;
 
+  static constexpr Ring ring = {};
+
+  std::int32_t leapfrog(std::uint32_t k, std::int32_t n) {
+    take_turns(ring, x, multiplier, k, n);
+    return RngOk;
+  }
+  std::int32_t skip(std::uint64_t count) {
+    x = ring.times(x, power(ring, multiplier, count));
+    return RngOk;
+  }
+};
+
+struct Mcg31m1State : Multiplicative<Mersenne31, std::uint32_t> {
   using Word = std::uint32_t;
   using Numbers = FromDouble<0x1.00000002p-31>;  // 1 / (2^31 - 1)
-  static constexpr Mersenne31 ring = {};
 
   std::int32_t seed(Seeds seeds) {
     x = seeds.empty() ? 1 : seeds[0] % ring.m;
@@ -42,24 +56,13 @@ struct Mcg31m1State : StreamState {
     multiplier = 1132489760;
     return RngOk;
   }
-  std::int32_t leapfrog(std::uint32_t k, std::int32_t n) {
-    take_turns(ring, x, multiplier, k, n);
-    return RngOk;
-  }
-  std::int32_t skip(std::uint64_t count) {
-    x = ring.times(x, power(ring, multiplier, count));
-    return RngOk;
-  }
   void generate(Word* out, std::int32_t n) { sequence(ring, x, multiplier, out, n); }
   bool is_sound() const { return x > 0 && x < ring.m && multiplier < ring.m; }
 };
 
-struct Mcg59State : StreamState {
-  std::uint64_t x, multiplier;
-
+struct Mcg59State : Multiplicative<Binary59, std::uint64_t> {
   using Word = LooseWord;
   using Numbers = FromDouble<0x1p-59>;
-  static constexpr Binary59 ring = {};
 
   std::int32_t seed(Seeds seeds) {
     x = seeds.empty() ? 1 : seeds[0];
@@ -67,14 +70,6 @@ struct Mcg59State : StreamState {
     x &= ring.mask;
     if (x == 0) x = 1;
     multiplier = 302875106592253;  // 13^13
-    return RngOk;
-  }
-  std::int32_t leapfrog(std::uint32_t k, std::int32_t n) {
-    take_turns(ring, x, multiplier, k, n);
-    return RngOk;
-  }
-  std::int32_t skip(std::uint64_t count) {
-    x = ring.times(x, power(ring, multiplier, count));
     return RngOk;
   }
   void generate(Word* out, std::int32_t n) { sequence(ring, x, multiplier, out, n); }
