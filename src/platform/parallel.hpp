@@ -1,4 +1,5 @@
-// Parallel runs through the caller's threading functions, with lambdas as workers.
+// Parallel runs through the caller's threading functions, with lambdas as workers. Without a table the caller's thread
+// does all work itself, as thread 0.
 #pragma once
 #include <qor/threader.h>
 
@@ -7,18 +8,22 @@
 
 namespace qor {
 
-// The threads that a parallel run may use, at least 1. Without a table all work is done by the caller.
+// The threads that a parallel run may use, at least 1.
 inline std::int64_t thread_limit(const ThreaderTable* threading) {
   return threading ? std::max<std::int64_t>(threading->threader_get_num_threads_limit(), 1) : 1;
 }
 
 // Calls body(item, thread) for every item.
 template <class Body>
-void parallel_for(const ThreaderTable& threading, std::int64_t items, std::int64_t threads, Body body) {
-  threading.threader_for(items, threads, &body,
-                         [](std::int64_t item, std::int64_t thread, std::int64_t, void* context) {
-                           (*static_cast<Body*>(context))(item, thread);
-                         });
+void parallel_for(const ThreaderTable* threading, std::int64_t items, std::int64_t threads, Body body) {
+  if (!threading) {
+    for (std::int64_t item = 0; item < items; ++item) body(item, 0);
+    return;
+  }
+  threading->threader_for(items, threads, &body,
+                          [](std::int64_t item, std::int64_t thread, std::int64_t, void* context) {
+                            (*static_cast<Body*>(context))(item, thread);
+                          });
 }
 
 // Calls body(thread, threads) once on each of so many threads.
@@ -33,12 +38,16 @@ void parallel_threads(const ThreaderTable* threading, std::int64_t threads, Body
 
 // Calls body(item, thread, alone) for every item; alone(f) calls f while no other thread is in such a call.
 template <class Body>
-void parallel_for_with_critical(const ThreaderTable& threading, std::int64_t items, std::int64_t threads, Body body) {
+void parallel_for_with_critical(const ThreaderTable* threading, std::int64_t items, std::int64_t threads, Body body) {
+  if (!threading) {
+    for (std::int64_t item = 0; item < items; ++item) body(item, 0, [](auto f) { f(); });
+    return;
+  }
   struct Run {
     const ThreaderTable& threading;
     Body& body;
-  } run{threading, body};
-  threading.threader_for_with_critical(
+  } run{*threading, body};
+  threading->threader_for_with_critical(
       items, threads, &run, [](std::int64_t item, std::int64_t thread, std::int64_t threads, void* context) {
         const Run& run = *static_cast<Run*>(context);
         run.body(item, thread, [&]<class F>(F f) {

@@ -22,11 +22,8 @@ void for_each_block(const DfTask& task, std::int64_t intervals, std::int64_t few
     const std::int64_t interval = item % row * intervals, function = item / row * functions;
     work(Block{interval, std::min(interval + intervals, last), function, std::min(function + functions, count)});
   };
-  if (items > few && threading) {
-    parallel_for(*threading, items, std::min(thread_limit(threading), items), one);
-  } else {
-    for (std::int64_t item = 0; item < items; ++item) one(item, 0);
-  }
+  if (items <= few) threading = nullptr;
+  parallel_for(threading, items, std::min(thread_limit(threading), items), one);
 }
 
 }  // namespace qor::df

@@ -45,11 +45,7 @@ class System {
       solve(side, end - first);  // with these factors it can't fail
       for (std::int64_t j = first; j < end; ++j) use(j, side + (j - first) * rows_);
     };
-    if (threads > 1) {
-      parallel_for(*threading, groups, threads, one);
-    } else {
-      for (std::int64_t item = 0; item < groups; ++item) one(item, 0);
-    }
+    parallel_for(threads > 1 ? threading : nullptr, groups, threads, one);
     return DfOk;
   }
 

@@ -248,7 +248,7 @@ int Integration<T>::run(const ThreaderTable* threading) {
   constexpr std::int64_t least[] = {256, 384, 640, 512, 256, 640, 640};
   const std::int64_t worthwhile = std::max(least[int(search_[0].method)], least[int(search_[1].method)]);
   if (limit < 2 || q_.count < worthwhile) return blocks(0, q_.count);
-  return run_in_blocks(*threading, q_.count, limit, max_block, 8, limit,
+  return run_in_blocks(threading, q_.count, limit, max_block, 8, limit,
                        [&](std::int64_t first, std::int64_t end, std::int64_t) { return blocks(first, end); });
 }
 

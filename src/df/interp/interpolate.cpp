@@ -272,7 +272,7 @@ int Interpolation<T>::run(const ThreaderTable* threading) {
   T* staging = heap ? heap.get() : frame;
   if (limit < 2 || q_.count <= 512) return blocks(0, q_.count, staging);
 
-  return run_in_blocks(*threading, q_.count, limit, block_sites, 5, 1,
+  return run_in_blocks(threading, q_.count, limit, block_sites, 5, 1,
                        [&](std::int64_t first, std::int64_t end, std::int64_t thread) {
                          return blocks(first, end, staging + (direct() ? 0 : thread * slice()));
                        });

@@ -10,7 +10,7 @@ namespace qor::df {
 // then single blocks, on no more threads than before; the caller's thread does the last. Returns a negative status if
 // there was one, else that of the last stretch.
 template <class Work>
-int run_in_blocks(const ThreaderTable& threading, std::int64_t count, std::int64_t limit, std::int64_t block,
+int run_in_blocks(const ThreaderTable* threading, std::int64_t count, std::int64_t limit, std::int64_t block,
                   std::int64_t blocks_in_long_items, std::int64_t enough, Work work) {
   std::atomic<int> status = 0;
   std::int64_t first = 0;

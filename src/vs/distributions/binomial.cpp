@@ -69,7 +69,7 @@ struct Hat {
     share3 = p3 / p4;
     inverse_c = 1 / c;
     inverse_p1 = 1 / p1;
-    ratios.fill([&](double j) { return 1 / t.step(m - j + 1); }, [&](double j) { return t.step(m + j); });
+    ratios.fill(t, m);
   }
 
   void draw(const Trials& t, StreamState& stream, std::int32_t count, std::int32_t* r) const {
@@ -84,22 +84,16 @@ struct Hat {
   // Whether v <= f(x) / f(M).
   bool is_below(const Trials& t, double v, double x) const {
     const double m = mode, k = std::abs(x - m), variance = npq;
-    if (k <= 20 || k >= variance * 0.5 - 1) {
-      return ratios.reach(
-          v, x - m, [&](double j) { return 1 / t.step(m - j + 1); }, [&](double j) { return t.step(m + j); });
-    }
+    if (k <= 20 || k >= variance * 0.5 - 1) return ratios.reach(t, m, v, x);
     // Bounds of the logarithm first.
     const double log_v = __kaddLn(v), rho = k / variance * ((k * (k / 3 + 0.625) + 1 / 6.) / variance + 0.5);
     const double normal = -k * k / (2 * variance);
     if (log_v < normal - rho) return true;
     if (log_v > normal + rho) return false;
     const double f1 = m + 1, x1 = x + 1, z = t.n + 1 - m, w = t.n - x + 1;
-    const auto series = [](double a) {
-      const double y = 1 / (a * a);
-      return ((((y / 1188 - 1 / 1680.) * y + 1 / 1260.) * y - 1 / 360.) * y + 1 / 12.) / a;
-    };
     return log_v <= (m + 0.5) * __kaddLn(f1 / x1) + (t.n - m + 0.5) * __kaddLn(z / w) +
-                        (x - m) * __kaddLn(w / x1 * t.odds) + series(z) + series(f1) + series(x1) + series(w);
+                        (x - m) * __kaddLn(w / x1 * t.odds) + stirling_series(z) + stirling_series(f1) +
+                        stirling_series(x1) + stirling_series(w);
   }
 };
 

@@ -43,28 +43,28 @@ void invert(StreamState& stream, std::int32_t n, std::int32_t* r, const double* 
 }
 
 // Probabilities of the numbers around the mode M over that of M itself: of M - 1, M - 2, ... and of M + 1, M + 2, ...
-// down(j) is f(M - j) / f(M - j + 1), and up(j) is f(M + j) / f(M + j - 1).
+// law.step(x) is f(x) / f(x - 1).
 template <class T, int room>
 struct Ratios {
   T below[room], above[room];
 
-  template <class Down, class Up>
-  void fill(Down down, Up up) {
+  template <class Law>
+  void fill(const Law& law, double mode) {
     double low = 1, high = 1;
     for (int j = 0; j < room; ++j) {
-      below[j] = T(low *= down(j + 1));
-      above[j] = T(high *= up(j + 1));
+      below[j] = T(low *= 1 / law.step(mode - j));
+      above[j] = T(high *= law.step(mode + j + 1));
     }
   }
-  // Whether v <= f(M + distance) / f(M). Beyond the tables the ratio goes on step by step, and v may not exceed any.
-  template <class Down, class Up>
-  bool reach(double v, double distance, Down down, Up up) const {
-    if (distance == 0) return true;
-    const T* ratios = distance < 0 ? below : above;
-    const double steps = std::abs(distance);
+  // Whether v <= f(x) / f(M). Beyond the tables the ratio goes on step by step, and v may not exceed any.
+  template <class Law>
+  bool reach(const Law& law, double mode, double v, double x) const {
+    if (x == mode) return true;
+    const T* ratios = x < mode ? below : above;
+    const double steps = std::abs(x - mode);
     if (steps <= room) return v <= ratios[int(steps) - 1];
     double ratio = ratios[room - 1];
-    for (double j = room; v <= ratio; ratio *= distance < 0 ? down(j) : up(j)) {
+    for (double j = room; v <= ratio; ratio *= x < mode ? 1 / law.step(mode - j + 1) : law.step(mode + j)) {
       if (j++ == steps) return true;
     }
     return false;

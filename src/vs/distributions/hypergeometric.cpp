@@ -109,7 +109,7 @@ struct Hat {
     inverse_right = 1 / lambda_right;
     p2 = p1 + float(std::exp(rarity - urn.rarity(left))) * inverse_left;
     p3 = p2 + float(std::exp(rarity - urn.rarity(right - 1))) * inverse_right;
-    ratios.fill([&](double j) { return 1 / urn.step(m - j + 1); }, [&](double j) { return urn.step(m + j); });
+    ratios.fill(urn, m);
   }
 
   void draw(const Urn& urn, StreamState& stream, std::int32_t n, std::int32_t* r) const {
@@ -135,10 +135,7 @@ struct Hat {
   // Whether v <= f(x) / f(M).
   bool is_below(const Urn& urn, double v, double x) const {
     const double m = urn.mode, d = x - m;
-    if (urn.most <= 16000) {
-      return ratios.reach(
-          v, d, [&](double j) { return 1 / urn.step(m - j + 1); }, [&](double j) { return urn.step(m + j); });
-    }
+    if (urn.most <= 16000) return ratios.reach(urn, m, v, x);
     // Bounds of the logarithm first.
     const double log_v = __kaddLn(v);
     const double y1 = x + 1, yn = urn.marked - x + 1, yk = urn.sample - x + 1, nk = urn.others + y1;

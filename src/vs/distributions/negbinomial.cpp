@@ -77,7 +77,7 @@ struct Hat {
     const double m = std::trunc(law.mode), log_m = law.log(m);
     mode = T(m);
     log_mode = T(log_m + (law.a - 1) * __kaddLn(law.a - 1));  // in saved streams, with another constant
-    ratios.fill([&](double j) { return 1 / law.step(m - j + 1); }, [&](double j) { return law.step(m + j); });
+    ratios.fill(law, m);
     const auto f = [&](double x) { return std::exp(law.log(x) - log_m); };
 
     const double fl = f(k.left), fr = f(k.right), f_tail_left = f(k.tail_left), f_tail_right = f(k.tail_right);

@@ -9,6 +9,11 @@
 namespace qor::vs {
 namespace {
 
+struct Law {
+  double mean;
+  double step(double x) const { return mean / x; }  // f(x) / f(x - 1)
+};
+
 struct Hat {
   float lambda, mode, inverse_mode, inverse_cube, ln_ratio, p1, p2, p3, p4, c, inverse_c, inverse_p1, xm, xl, xr;
   float lambda_left, lambda_right, inverse_left, inverse_right, end;
@@ -36,7 +41,7 @@ struct Hat {
     inverse_c = 1 / c;
     inverse_p1 = 1 / p1;
     end = float(log_end(mean));
-    ratios.fill([&](double j) { return (m - j + 1) / mean; }, [&](double j) { return mean / (m + j); });
+    ratios.fill(Law{mean}, m);
     lambda = float(mean);
   }
 
@@ -47,10 +52,7 @@ struct Hat {
       if (proposal == Proposal::rejected) return false;
       if (x <= 0) return false;  // a true zero has no chance with such means
       if (proposal == Proposal::taken) return true;
-      if (mean <= 100) {
-        return ratios.reach(
-            v, x - m, [&](double j) { return (m - j + 1) / mean; }, [&](double j) { return mean / (m + j); });
-      }
+      if (mean <= 100) return ratios.reach(Law{mean}, m, v, x);
       const double w = 1 / x;
       return !(__kaddLn(v) > x + log_f + (x + 0.5) * __kaddLn(mean * w) - (1 / 12. + w * w / 360) * w);
     });

@@ -33,7 +33,7 @@ struct SharedData {
 
   SpinLock lock;
   std::uint32_t count = 0;
-  GlobRODataTableEntry entry[room];
+  GlobRODataTableEntry entry[room] = {};
 
   GlobRODataTableEntry* find(const std::uint64_t* key) {
     for (std::uint32_t i = 0; i < count; ++i) {
@@ -44,7 +44,8 @@ struct SharedData {
   GlobRODataTableEntry& append(const std::uint64_t* key, void* data, std::uint32_t size) {
     return entry[count++] = {{key[0], key[1]}, 1, size, data};
   }
-} table;
+};
+constinit SharedData table;
 
 // Links a new chunk. Its data become shared under the key unless `may_share` says no to the entry that is there; the
 // table's last place is kept for those who ask for an entry themselves.

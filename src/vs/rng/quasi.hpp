@@ -151,7 +151,7 @@ struct QuasiState : StreamState {
       r += first;
       // Each item owns 32 coordinates of all points.
       constexpr std::uint32_t width = 32;
-      parallel_for(threads, (dimension + width - 1) / width, 0, [&](std::int64_t item, std::int64_t) {
+      parallel_for(&threads, (dimension + width - 1) / width, 0, [&](std::int64_t item, std::int64_t) {
         const std::uint32_t from = std::uint32_t(item) * width, count = std::min(width, dimension - from);
         std::uint32_t x[width];
         std::copy_n(data.point + from, count, x);

@@ -167,11 +167,7 @@ std::int32_t pooled_covariance(SSTask* task, std::uint64_t estimates, std::uint6
       }
     });
   };
-  if (threading) {
-    parallel_for_with_critical(*threading, groups.count, threads, one);
-  } else {
-    for (std::int64_t g = 0; g < groups.count; ++g) one(g, 0, [](auto f) { f(); });
-  }
+  parallel_for_with_critical(threading, groups.count, threads, one);
   if (pooled_mean) {
     const Estimates<T> pooled{task->array<T>(SSParPooledMean), pooled_cov ? task->array<T>(SSParPooledCov) : nullptr,
                               pooled_cov ? task->integer(SSParPooledCovStorage) : 0};

@@ -26,7 +26,7 @@ class Normals {
  public:
   Normals() {
     const std::uint32_t seed[] = {1, 0x40000};  // odd, or the generator would repeat soon
-    status = __kadNewStreamEx(&stream_, 0x400000, 2, seed);
+    status = __kadNewStreamEx(&stream_, BrngMCG59, 2, seed);
   }
   Normals(const Normals&) = delete;
   ~Normals() {

@@ -117,11 +117,7 @@ class Summary {
         add_variable(chunk, i, {&values[first], values.step}, count, keys.get() + thread * 2 * chunk.block,
                      entries.get() + thread * 3 * chunk.half());
       };
-      if (threading) {
-        parallel_for(*threading, variables_, threads, one);
-      } else {
-        for (std::int64_t i = 0; i < variables_; ++i) one(i, 0);
-      }
+      parallel_for(threading, variables_, threads, one);
       chunk.count += count;
     }
     return true;

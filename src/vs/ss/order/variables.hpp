@@ -60,11 +60,7 @@ std::int32_t for_selected_variables(const SSTask& task, bool rows, const Threade
     for (std::int64_t k = 0; k < n; ++k) keys[k] = key(x[k]);
     work(i, selected[i], Keys<T>{keys, keys + n});
   };
-  if (threading) {
-    parallel_for(*threading, count, threads, one);
-  } else {
-    for (std::int64_t i = 0; i < count; ++i) one(i, 0);
-  }
+  parallel_for(threading, count, threads, one);
   return SSOk;
 }
 

@@ -181,14 +181,9 @@ class RobustEstimate {
   T at(std::int64_t i, std::int64_t j) const { return x_.x[i * x_.by_observation + j * x_.by_variable]; }
   template <class Body>
   void for_items(std::int64_t items, Body body) const {
-    const auto one = [&](std::int64_t item, std::int64_t thread) {
+    parallel_for(threading_, items, threads_, [&](std::int64_t item, std::int64_t thread) {
       body(item, Sample<T>{values_.get() + thread * x_.n, keys_.get() + thread * 2 * x_.n, x_.n});
-    };
-    if (threading_) {
-      parallel_for(*threading_, items, threads_, one);
-    } else {
-      for (std::int64_t item = 0; item < items; ++item) one(item, 0);
-    }
+    });
   }
 
   void take(const Scatter<T>& scatter, double divisor) {
