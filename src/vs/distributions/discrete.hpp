@@ -33,13 +33,11 @@ void invert(StreamState& stream, std::int32_t n, std::int32_t* r, const double* 
     for (--x; x > 0 && x < entries && cdf[x - 1] == sum;) --x;
     return x;
   };
-  constexpr std::int32_t block = 1024;
   double u[block];
-  for (std::int32_t left = n; left > 0; left -= block, r += block) {
-    const std::int32_t count = std::min(left, block);
+  in_blocks(n, [&](std::int32_t first, std::int32_t count) {
     draw_uniform(stream, count, u);
-    for (std::int32_t i = 0; i < count; ++i) r[i] = find(u[i]);
-  }
+    for (std::int32_t i = 0; i < count; ++i) r[first + i] = find(u[i]);
+  });
 }
 
 // Probabilities of the numbers around the mode M over that of M itself: of M - 1, M - 2, ... and of M + 1, M + 2, ...

@@ -159,6 +159,18 @@ void scale(std::int32_t n, T* r, T scale, T shift, bool accurate = false) {
   }
 }
 
+// Calls step(first, count) for n numbers in pieces of at most `block`, so that what is drawn for them has room on the
+// stack.
+inline constexpr std::int32_t block = 1024;
+template <class Count, class Step>
+void in_blocks(Count n, Step step) {
+  for (Count first = 0; first < n;) {
+    const auto count = std::int32_t(std::min<Count>(n - first, block));
+    step(first, count);
+    first += count;
+  }
+}
+
 // Rejection: every candidate is made of two uniform numbers. `prepare(m, u)` gets m pairs and computes what is best
 // computed for many; `attempt(i, x)` then takes candidate i or not. There are never more candidates than numbers still
 // missing, so that none is lost.

@@ -7,8 +7,6 @@
 namespace qor::vs {
 namespace {
 
-constexpr std::int32_t block = 1024;
-
 // A logarithm of zero becomes that of the smallest number, and an inverse error function beyond its ends the value that
 // it has beside them.
 template <class T>
@@ -34,14 +32,12 @@ void pairs_to_polar(std::int32_t pairs, const T* u, T* radius, T* angle) {
 template <class T>
 void box_muller(StreamState& stream, std::int32_t n, T* r, T a, T sigma) {
   T u[2 * block], radius[block], angle[block];
-  for (std::int32_t done = 0; done < n;) {
-    const std::int32_t count = std::min(n - done, block);
+  in_blocks(n, [&](std::int32_t first, std::int32_t count) {
     draw_uniform(stream, 2 * count, u);
     pairs_to_polar(count, u, radius, angle);
     sin(count, angle, angle);
-    for (std::int32_t i = 0; i < count; ++i) r[done + i] = (radius[i] * sigma) * angle[i] + a;
-    done += count;
-  }
+    for (std::int32_t i = 0; i < count; ++i) r[first + i] = (radius[i] * sigma) * angle[i] + a;
+  });
 }
 
 // Two uniform numbers whose sine has been handed out and whose cosine has not; u1 is -1 when there are none.

@@ -14,16 +14,14 @@ struct Categories {
 
   // Puts single trials into a row.
   void add(StreamState& stream, std::int64_t trials, std::int32_t* row) const {
-    constexpr std::int64_t block = 1024;
     double u[block];
-    for (; trials > 0; trials -= block) {
-      const auto n = std::int32_t(std::min(trials, block));
+    in_blocks(trials, [&](std::int64_t, std::int32_t n) {
       draw_uniform(stream, n, u);
       for (std::int32_t i = 0; i < n; ++i) {
         const auto category = std::int32_t(std::lower_bound(sums, sums + count, u[i]) - sums);
         ++row[std::clamp(category, first, last)];
       }
-    }
+    });
   }
 };
 

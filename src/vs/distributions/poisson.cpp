@@ -137,13 +137,11 @@ std::int32_t from_sums(double mean, double number) {
 // Calls transform(first, count, g) for all normal numbers of a call.
 template <class Transform>
 void transform_normal(StreamState& stream, std::int32_t n, Transform transform) {
-  constexpr std::int32_t block = 1024;
   float g[block];
-  for (std::int32_t done = 0; done < n; done += block) {
-    const std::int32_t count = std::min(n - done, block);
+  in_blocks(n, [&](std::int32_t first, std::int32_t count) {
     draw_normal(stream, 2, count, g);
-    transform(done, count, g);
-  }
+    transform(first, count, g);
+  });
 }
 
 void fast(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
@@ -179,20 +177,18 @@ void fast(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
         float(polynomial({0.9999999978976929, 1.000000235204182, 0.49999555884885266, 0.16669916415448055,
                           0.0415487961378904, 0.008565930750590653, 0.0011369805324212754, 0.0003351641595394528},
                          mean));
-    constexpr std::int32_t block = 1024;
     float u[block];
-    for (std::int32_t left = n; left > 0; left -= block, r += block) {
-      const std::int32_t count = std::min(left, block);
+    in_blocks(n, [&](std::int32_t first, std::int32_t count) {
       draw_uniform(stream, count, u, 0.0f, end);
-      for (std::int32_t i = 0; i < count; ++i) r[i] = from_sums(mean, u[i]);
-    }
+      for (std::int32_t i = 0; i < count; ++i) r[first + i] = from_sums(mean, u[i]);
+    });
   }
 }
 
 void with_means(StreamState& stream, std::int32_t n, std::int32_t* r, const double* mean) {
   transform_normal(stream, n, [&](std::int32_t first, std::int32_t count, const float* g) {
     // Small means take a uniform number in the place of a normal one.
-    float u[1024];
+    float u[block];
     if (std::any_of(mean + first, mean + first + count, [](double lambda) { return !(lambda >= 0.0625); })) {
       for (std::int32_t i = 0; i < count; ++i) u[i] = g[i] * 0.70710677f;
       erf(count, u, u);

@@ -27,15 +27,14 @@ std::int32_t gumbel(std::int32_t, StreamState& stream, std::int32_t n, T* r, T a
 template <class T>
 std::int32_t laplace(std::int32_t, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
   return run(any_error<T>, [&] {
-    constexpr std::int32_t block = 1024;
     T u[2 * block];
-    for (std::int32_t left = n; left > 0; left -= block, r += block) {
-      const std::int32_t count = std::min(left, block);
+    in_blocks(n, [&](std::int32_t first, std::int32_t count) {
+      T* x = r + first;
       draw_uniform(stream, 2 * count, u);
-      for (std::int32_t i = 0; i < count; ++i) r[i] = u[2 * i];
-      ln(count, r, r);
-      for (std::int32_t i = 0; i < count; ++i) r[i] = r[i] * (u[2 * i + 1] <= T(0.5) ? -beta : beta) + a;
-    }
+      for (std::int32_t i = 0; i < count; ++i) x[i] = u[2 * i];
+      ln(count, x, x);
+      for (std::int32_t i = 0; i < count; ++i) x[i] = x[i] * (u[2 * i + 1] <= T(0.5) ? -beta : beta) + a;
+    });
   });
 }
 
@@ -87,13 +86,11 @@ std::int32_t lognormal(std::int32_t method, StreamState& stream, std::int32_t n,
 // Distributions of integers draw floats.
 template <class Transform>
 void transform_uniform(StreamState& stream, std::int32_t n, std::int32_t* r, Transform transform) {
-  constexpr std::int32_t block = 1024;
   float u[block];
-  for (std::int32_t left = n; left > 0; left -= block, r += block) {
-    const std::int32_t count = std::min(left, block);
+  in_blocks(n, [&](std::int32_t first, std::int32_t count) {
     draw_uniform(stream, count, u);
-    transform(count, u, r);
-  }
+    transform(count, u, r + first);
+  });
 }
 
 }  // namespace

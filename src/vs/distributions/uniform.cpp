@@ -70,14 +70,11 @@ extern "C" {
 
 int32_t _kadiRngUniform(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t a, int32_t b) {
   return run([=] {
-    constexpr std::int32_t block = 1024;
     double u[block];
-    for (std::int32_t done = 0; done < n;) {
-      const std::int32_t count = std::min(n - done, block);
+    in_blocks(n, [&](std::int32_t first, std::int32_t count) {
       draw_uniform(*stream, count, u, double(a), double(b));
-      for (std::int32_t i = 0; i < count; ++i) r[done + i] = std::int32_t(std::floor(u[i]));
-      done += count;
-    }
+      for (std::int32_t i = 0; i < count; ++i) r[first + i] = std::int32_t(std::floor(u[i]));
+    });
   });
 }
 
