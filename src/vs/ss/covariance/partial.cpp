@@ -8,8 +8,8 @@
 
 #include "platform/buffer.hpp"
 #include "platform/linear_algebra.hpp"
+#include "vs/ss/checks.hpp"
 #include "vs/ss/symmetric.hpp"
-#include "vs/ss/task.hpp"
 #include "vs/ss/wide_product.hpp"
 
 namespace qor::vs::ss {
@@ -35,18 +35,16 @@ struct Covariances {
 
 template <class T>
 std::int32_t partial_covariance(SSTask* task, std::uint64_t estimates, std::uint64_t method) {
-  if (!task) return SSErrorTask;
   const bool cov = estimates & SSEstPartialCov, cor = estimates & SSEstPartialCor;
-  const bool correlations = !task->has(SSParCov);
-  if (correlations && !task->has(SSParCor)) return SSErrorCov;
+  Checks check(task);
+  const bool correlations = !check.has(SSParCov);
   const SSParameter storage = correlations ? SSParCorStorage : SSParCovStorage;
-  if (!task->has(storage)) return missing(storage);
-  if (!task->has(SSParPartialIndices)) return SSErrorPartialIndices;
-  if (cov && !task->has(SSParPartialCov)) return SSErrorPartialCov;
-  if (cov && !task->has(SSParPartialCovStorage)) return SSErrorPartialCovStorage;
-  if (cor && !task->has(SSParPartialCor)) return SSErrorPartialCor;
-  if (cor && !task->has(SSParPartialCorStorage)) return SSErrorPartialCorStorage;
-  if (!(method & SSMethodFast)) return SSErrorMethod;
+  if (correlations) check.needs(SSParCor, SSErrorCov);
+  check.needs({storage, SSParPartialIndices});
+  if (cov) check.needs({SSParPartialCov, SSParPartialCovStorage});
+  if (cor) check.needs({SSParPartialCor, SSParPartialCorStorage});
+  check.that(method & SSMethodFast, SSErrorMethod);
+  if (check.status) return check.status;
 
   const std::int64_t p = task->has(SSParDimension) ? task->integer(SSParDimension) : 0;
   if (p < 1) return SSErrorPartialSets;

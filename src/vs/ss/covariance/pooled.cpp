@@ -83,21 +83,19 @@ struct Estimates {
 template <class T>
 std::int32_t pooled_covariance(SSTask* task, std::uint64_t estimates, std::uint64_t method,
                                const ThreaderTable* threading) {
-  if (!task) return SSErrorTask;
   const bool pooled_cov = estimates & SSEstPooledCov, pooled_mean = pooled_cov || estimates & SSEstPooledMean;
   const bool group_cov = estimates & SSEstGroupCov, group_mean = group_cov || estimates & SSEstGroupMean;
-  bool rows = false;
-  if (const auto status = read_storage(*task, SSParObsStorage, rows)) return status;
-  if (!task->has(SSParGroupIndices)) return SSErrorNoGroups;
-  if (pooled_mean && !task->has(SSParPooledMean)) return SSErrorPooledMean;
-  if (pooled_cov && !task->has(SSParPooledCovStorage)) return SSErrorPooledCovStorage;
-  if (pooled_cov && !task->has(SSParPooledCov)) return SSErrorPooledCov;
-  if (group_mean && !task->has(SSParGroupSelection)) return SSErrorNoGroups;
-  if (group_mean && !task->has(SSParGroupMeans)) return SSErrorGroupMeans;
-  if (group_cov && !task->has(SSParGroupCovStorage)) return SSErrorGroupCovStorage;
-  if (group_cov && !task->has(SSParGroupCov)) return SSErrorGroupCov;
-  if (!(method & SSMethodOnePass)) return SSErrorMethod;
-  if (const auto status = check_observations(*task)) return status;
+  Checks check(task);
+  const bool rows = check.rows(SSParObsStorage);
+  check.needs(SSParGroupIndices, SSErrorNoGroups);
+  if (pooled_mean) check.needs({SSParPooledMean});
+  if (pooled_cov) check.needs({SSParPooledCovStorage, SSParPooledCov});
+  if (group_mean) check.needs(SSParGroupSelection, SSErrorNoGroups);
+  if (group_mean) check.needs({SSParGroupMeans});
+  if (group_cov) check.needs({SSParGroupCovStorage, SSParGroupCov});
+  check.that(method & SSMethodOnePass, SSErrorMethod);
+  check.observations();
+  if (check.status) return check.status;
 
   const std::int64_t p = task->integer(SSParDimension), n = task->integer(SSParObsCount);
   const T* weights = task->array<const T>(SSParWeights);

@@ -6,8 +6,8 @@
 
 #include "platform/buffer.hpp"
 #include "platform/linear_algebra.hpp"
+#include "vs/ss/checks.hpp"
 #include "vs/ss/symmetric.hpp"
-#include "vs/ss/task.hpp"
 
 namespace qor::vs::ss {
 namespace {
@@ -20,17 +20,13 @@ T least_eigenvalue(std::int64_t p) {
 
 template <class T>
 std::int32_t repair(SSTask* task, std::uint64_t method) {
-  if (!task) return SSErrorTask;
-  const std::int64_t p = task->has(SSParDimension) ? task->integer(SSParDimension) : 0;
-  if (p < 1) return SSErrorDimension;
-  const auto check = [&](SSParameter matrix, SSParameter storage) -> std::int32_t {
-    if (!task->has(matrix)) return missing(matrix);
-    if (!task->has(storage)) return missing(storage);
-    return std::uint64_t(task->integer(storage)) > SSLower ? SSErrorStorageCode : SSOk;
-  };
-  if (const auto status = check(SSParCor, SSParCorStorage)) return status;
-  if (const auto status = check(SSParParamCor, SSParParamCorStorage)) return status;
-  const std::int64_t storage = task->integer(SSParCorStorage), new_storage = task->integer(SSParParamCorStorage);
+  Checks check(task);
+  const std::int64_t p = check.count(SSParDimension);
+  check.needs({SSParCor});
+  const std::int64_t storage = check.matrix_storage(SSParCorStorage);
+  check.needs({SSParParamCor});
+  const std::int64_t new_storage = check.matrix_storage(SSParParamCorStorage);
+  if (check.status) return check.status;
   const T* const from = task->array<const T>(SSParCor);
   T* const to = task->array<T>(SSParParamCor);
   if (from == to && new_storage == SSFull && storage != SSFull) return SSErrorStorageCode;

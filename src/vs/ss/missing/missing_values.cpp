@@ -59,26 +59,25 @@ struct Estimate {
 
 template <class T>
 std::int32_t missing_values(SSTask* task, std::uint64_t method) {
-  if (!task) return SSErrorTask;
-  if (!task->has(SSParDimension) || task->integer(SSParDimension) < 1) return SSErrorDimension;
-  const std::int64_t p = task->integer(SSParDimension);
-  const std::int64_t storage = task->has(SSParObsStorage) ? task->integer(SSParObsStorage) : 0;
-  if (storage != SSRows && storage != SSColumns) return SSErrorStorageCode;
-  if (!task->has(SSParMvParams)) return SSErrorMvParams;
-  if (!task->has(SSParMvParamCount)) return SSErrorMvParamCount;
-  if (task->integer(SSParMvParamCount) != 5) return SSErrorMvParamValue;
-  if (task->has(SSParMvCountC) && !task->has(SSParMvArrayC)) return SSErrorMvArrayC;
-  if (!task->has(SSParMvCountC) && task->has(SSParMvArrayC)) return SSErrorMvCountC;
-  const std::int64_t values_size = task->has(SSParMvCountC) ? task->integer(SSParMvCountC) : 0;
-  const bool both = task->has(SSParMvCountD) && task->has(SSParMvArrayD);
-  const std::int64_t estimates_size = both ? task->integer(SSParMvCountD) : 0;
-  if (!both && values_size == 0) return SSErrorMvNoResults;
-  if (!(method & SSMethodMissing)) return SSErrorMethod;
-  if (!task->has(SSParObservations)) return SSErrorObservations;
+  Checks check(task);
+  const std::int64_t p = check.count(SSParDimension);
+  check.needs(SSParObsStorage, SSErrorStorageCode);
+  const bool rows = check.rows_exactly(SSParObsStorage);
+  check.needs({SSParMvParams});
+  check.that(check.integer(SSParMvParamCount) == 5, SSErrorMvParamValue);
+  if (check.has(SSParMvCountC)) check.needs({SSParMvArrayC});
+  if (check.has(SSParMvArrayC)) check.needs({SSParMvCountC});
+  const std::int64_t values_size = check.has(SSParMvCountC) ? check.integer(SSParMvCountC) : 0;
+  const bool both = check.has(SSParMvCountD) && check.has(SSParMvArrayD);
+  const std::int64_t estimates_size = both ? check.integer(SSParMvCountD) : 0;
+  check.that(both || values_size != 0, SSErrorMvNoResults);
+  check.that(method & SSMethodMissing, SSErrorMethod);
+  check.needs({SSParObservations});
+  if (check.status) return check.status;
 
   const std::int64_t n = task->has(SSParObsCount) ? std::max<std::int64_t>(task->integer(SSParObsCount), 0) : 0;
   T* const x = task->array<T>(SSParObservations);
-  const auto at = [&](std::int64_t i, std::int64_t j) -> T& { return x[storage == SSRows ? j * n + i : i * p + j]; };
+  const auto at = [&](std::int64_t i, std::int64_t j) -> T& { return x[rows ? j * n + i : i * p + j]; };
   const T* const given = task->array<const T>(SSParMvParams);
   const std::int64_t imputations = whole(given[3]), gaps = whole(given[4]);
   if (std::count_if(x, x + n * p, is_missing<T>) != gaps) return SSErrorMvMissingCount;

@@ -48,13 +48,11 @@ std::int32_t mean_deviations(const SSTask& task, bool rows, const T* centres, co
 template <class T>
 std::int32_t absolute_deviations(SSTask* task, std::uint64_t estimates, std::uint64_t method,
                                  const ThreaderTable* threading) {
-  if (!task) return SSErrorTask;
-  if (const auto status = check_observations(*task)) return status;
-  if (!task->has(SSParObsStorage)) return SSErrorObsStorage;
-  const std::int64_t storage = task->integer(SSParObsStorage);
-  if (storage != SSRows && storage != SSColumns) return SSErrorStorageCode;
+  Checks check(task);
+  check.observations();
+  const bool rows = check.rows_exactly(SSParObsStorage);
+  if (check.status) return check.status;
 
-  const bool rows = storage == SSRows;
   std::int32_t first = SSOk;  // the mean is computed though the median can't be
   if (estimates & SSEstMedianAbsDev) {
     if (!task->has(SSParMedianAbsDev)) return SSErrorMedianAbsDev;

@@ -49,15 +49,14 @@ T first_zero(Variable<const T> x) {
 
 template <class T>
 std::int32_t extremes(SSTask* task, std::uint64_t estimates, std::uint64_t method) {
-  if (!task) return SSErrorTask;
-  bool rows = false;
-  if (const auto status = read_storage(*task, SSParObsStorage, rows)) return status;
-  if (estimates & SSEstMinimum && !task->has(SSParMinimum)) return SSErrorMinimum;
-  if (estimates & SSEstMaximum && !task->has(SSParMaximum)) return SSErrorMaximum;
-  if (!(method & (SSMethodFast | SSMethodOnePass))) return SSErrorMethod;
-  if (!task->has(SSParObsCount)) return SSErrorObsCount;
-  if (task->integer(SSParObsCount) < 1) return SSOk;
-  if (const auto status = check_observations(*task)) return status;
+  Checks check(task);
+  const bool rows = check.rows(SSParObsStorage);
+  if (estimates & SSEstMinimum) check.needs({SSParMinimum});
+  if (estimates & SSEstMaximum) check.needs({SSParMaximum});
+  check.that(method & (SSMethodFast | SSMethodOnePass), SSErrorMethod);
+  if (check.integer(SSParObsCount) < 1) return check.status;
+  check.observations();
+  if (check.status) return check.status;
 
   const std::int64_t p = task->integer(SSParDimension), n = task->integer(SSParObsCount);
   const T* x = task->array<const T>(SSParObservations);

@@ -18,6 +18,11 @@ struct Place {
 };
 
 template <class T>
+bool are_orders(const T* q, std::int64_t count) {
+  return std::all_of(q, q + count, [](T order) { return order >= 0 && order <= 1; });
+}
+
+template <class T>
 T quantile(Ranks<Key<T>>& ranks, T q, std::int64_t n) {
   const Place<T> place(q, n);
   const auto [key, next] = ranks(place.rank);

@@ -17,37 +17,21 @@ void write(const Key<T>* sorted, std::int64_t n, Variable<T> to) {
 }
 
 template <class T>
-std::int32_t check_orders(const SSTask& task) {
-  if (!task.has(SSParQuantiles)) return SSErrorQuantiles;
-  if (!task.has(SSParQuantileOrders)) return SSErrorQuantileOrders;
-  if (!task.has(SSParQuantileOrderCount)) return SSErrorQuantileOrderCount;
-  const std::int64_t count = task.integer(SSParQuantileOrderCount);
-  const T* orders = task.array<T>(SSParQuantileOrders);
-  const bool valid =
-      std::all_of(orders, orders + std::max<std::int64_t>(count, 0), [](T q) { return q >= 0 && q <= 1; });
-  return count >= 0 && valid ? SSOk : SSErrorQuantileOrderCount;
-}
-
-template <class T>
 std::int32_t quantiles(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreaderTable* threading) {
-  if (!task) return SSErrorTask;
   const bool quantiles = estimates & SSEstQuantiles, order_stats = estimates & SSEstOrderStats;
-  bool rows = false, stats_in_rows = false;
-  if (const auto status = read_storage(*task, SSParObsStorage, rows)) return status;
-  if (quantiles) {
-    if (const auto status = check_orders<T>(*task)) return status;
-  }
-  if (order_stats) {
-    if (!task->has(SSParOrderStats)) return SSErrorOrderStats;
-    if (const auto status = read_storage(*task, SSParOrderStatsStorage, stats_in_rows)) return status;
-  }
-  if (!(method & SSMethodFast)) return SSErrorMethod;
-  if (const auto status = check_observations(*task)) return status;
-  if (!quantiles && !order_stats) return SSOk;
+  Checks check(task);
+  const bool rows = check.rows(SSParObsStorage);
+  if (quantiles) check.needs({SSParQuantiles});
+  const T* const orders = quantiles ? check.array<T>(SSParQuantileOrders) : nullptr;
+  const std::int64_t count = quantiles ? check.count(SSParQuantileOrderCount, 0) : 0;
+  check.that(are_orders(orders, count), SSErrorQuantileOrderCount);
+  if (order_stats) check.needs({SSParOrderStats});
+  const bool stats_in_rows = order_stats && check.rows(SSParOrderStatsStorage);
+  check.that(method & SSMethodFast, SSErrorMethod);
+  check.observations();
+  if (check.status || (!quantiles && !order_stats)) return check.status;
 
   const std::int64_t n = task->integer(SSParObsCount);
-  const std::int64_t count = quantiles ? task->integer(SSParQuantileOrderCount) : 0;
-  const T* orders = task->array<const T>(SSParQuantileOrders);
   return for_selected_variables<T>(*task, rows, threading, [&](std::int64_t i, std::int64_t, Keys<T> x) {
     Ranks<Key<T>> ranks(x.keys, x.room, n, order_stats || count > std::int64_t(sizeof(T)));
     for (std::int64_t k = 0; k < count; ++k) {
@@ -59,19 +43,17 @@ std::int32_t quantiles(SSTask* task, std::uint64_t estimates, std::uint64_t meth
 
 template <class T>
 std::int32_t sort(SSTask* task, std::uint64_t method, const ThreaderTable* threading) {
-  if (!task) return SSErrorTask;
-  bool rows = false, sorted_in_rows = false;
-  if (!task->has(SSParSortedObs)) return SSErrorSortedObs;
-  if (!task->has(SSParSortedObsStorage)) return SSErrorSortedObsStorage;
-  const std::int32_t storage = read_storage(*task, SSParObsStorage, rows);
-  const std::int32_t sorted_storage = read_storage(*task, SSParSortedObsStorage, sorted_in_rows);
-  if (task->parameter[SSParSortedObs] == task->parameter[SSParObservations]) {
-    if (rows != sorted_in_rows) return SSErrorSortedObsStorage;
-    if (task->has(SSParVarSelection)) return SSErrorSortInPlace;
+  Checks check(task);
+  check.needs({SSParSortedObs, SSParSortedObsStorage, SSParObsStorage});
+  if (check.array<T>(SSParSortedObs) == check.array<T>(SSParObservations)) {  // in place
+    check.that(!((check.integer(SSParObsStorage) ^ check.integer(SSParSortedObsStorage)) & SSRows),
+               SSErrorSortedObsStorage);
+    check.that(!check.has(SSParVarSelection), SSErrorSortInPlace);
   }
-  if (storage || sorted_storage) return storage ? storage : sorted_storage;
-  if (!(method & SSMethodSort)) return SSErrorMethod;
-  if (const auto status = check_observations(*task)) return status;
+  const bool rows = check.rows(SSParObsStorage), sorted_in_rows = check.rows(SSParSortedObsStorage);
+  check.that(method & SSMethodSort, SSErrorMethod);
+  check.observations();
+  if (check.status) return check.status;
 
   const std::int64_t n = task->integer(SSParObsCount);
   return for_selected_variables<T>(*task, rows, threading, [&](std::int64_t i, std::int64_t, Keys<T> x) {

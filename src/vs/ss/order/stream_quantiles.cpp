@@ -9,6 +9,7 @@
 #include <memory>
 #include <new>
 
+#include "vs/ss/order/quantile.hpp"
 #include "vs/ss/order/variables.hpp"
 
 namespace qor::vs::ss {
@@ -227,30 +228,22 @@ class Summary {
 
 template <class T>
 std::int32_t stream_quantiles(SSTask* task, std::uint64_t method, const ThreaderTable* threading) {
-  if (!task) return SSErrorTask;
-  bool rows = false;
-  if (!task->has(SSParObsCount) || task->integer(SSParObsCount) < 0) return SSErrorObsCount;
-  const std::int64_t n = task->integer(SSParObsCount);
-  if (n > 0) {
-    if (!task->has(SSParObservations)) return SSErrorObservations;
-    if (const auto status = read_storage(*task, SSParObsStorage, rows)) return status;
-  }
-  if (!task->has(SSParStreamQuantiles)) return SSErrorStreamQuantiles;
-  if (!task->has(SSParStreamQuantileOrders)) return SSErrorStreamQuantileOrders;
-  if (!task->has(SSParStreamQuantileOrderCount)) return SSErrorStreamQuantileOrderCount;
-  const std::int64_t m = task->integer(SSParStreamQuantileOrderCount);
-  if (m < 0) return SSErrorStreamQuantileOrderCount;
-  if (!task->has(SSParStreamParamCount)) return SSErrorNoStreamParamCount;
-  if (task->integer(SSParStreamParamCount) != 1) return SSErrorStreamParamCount;
-  const T* orders = task->array<const T>(SSParStreamQuantileOrders);
-  for (std::int64_t j = 0; j < m; ++j) {
-    if (!(orders[j] >= 0 && orders[j] <= 1)) return SSErrorStreamQuantileOrderCount;
-  }
-  if (!task->has(SSParStreamParams)) return SSErrorStreamParams;
-  if (!(method & (SSMethodStreamAnswer | SSMethodStreamAdd))) return SSErrorMethod;
-  const T epsilon = *task->array<const T>(SSParStreamParams);
-  if (!(epsilon > 0 && epsilon <= 1)) return SSErrorStreamEpsilon;
-  if (!task->has(SSParDimension) || task->integer(SSParDimension) < 1) return SSErrorDimension;
+  Checks check(task);
+  const std::int64_t n = check.count(SSParObsCount, 0);
+  if (n > 0) check.needs({SSParObservations});
+  const bool rows = n > 0 && check.rows(SSParObsStorage);
+  check.needs({SSParStreamQuantiles});
+  const T* const orders = check.array<T>(SSParStreamQuantileOrders);
+  const std::int64_t m = check.count(SSParStreamQuantileOrderCount, 0);
+  check.needs(SSParStreamParamCount, SSErrorNoStreamParamCount);
+  check.that(check.integer(SSParStreamParamCount) == 1, SSErrorStreamParamCount);
+  check.that(are_orders(orders, m), SSErrorStreamQuantileOrderCount);
+  const T* const parameter = check.array<T>(SSParStreamParams);
+  check.that(method & (SSMethodStreamAnswer | SSMethodStreamAdd), SSErrorMethod);
+  const T epsilon = parameter ? *parameter : T(0);
+  check.that(epsilon > 0 && epsilon <= 1, SSErrorStreamEpsilon);
+  check.count(SSParDimension);
+  if (check.status) return check.status;
 
   auto* summary = static_cast<Summary<T>*>(task->streamQuantileState);
   if (!summary) {

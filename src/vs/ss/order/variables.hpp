@@ -2,8 +2,8 @@
 #pragma once
 #include "platform/buffer.hpp"
 #include "platform/parallel.hpp"
+#include "vs/ss/checks.hpp"
 #include "vs/ss/order/sort.hpp"
-#include "vs/ss/task.hpp"
 
 namespace qor::vs::ss {
 
@@ -17,20 +17,6 @@ struct Variable {
 template <class T>
 Variable<T> variable(T* array, bool rows, std::int64_t p, std::int64_t n, std::int64_t j) {
   return rows ? Variable<T>{array + j * n, 1} : Variable<T>{array + j, p};
-}
-
-// Reads a storage code; one that says both is taken for rows.
-inline std::int32_t read_storage(const SSTask& task, SSParameter storage, bool& rows) {
-  if (!task.has(storage)) return missing(storage);
-  const std::int64_t code = task.integer(storage);
-  rows = code & SSRows;
-  return code & (SSRows | SSColumns) ? SSOk : SSErrorStorageCode;
-}
-
-inline std::int32_t check_observations(const SSTask& task) {
-  if (!task.has(SSParDimension) || task.integer(SSParDimension) < 1) return SSErrorDimension;
-  if (!task.has(SSParObsCount) || task.integer(SSParObsCount) < 1) return SSErrorObsCount;
-  return task.has(SSParObservations) ? SSOk : SSErrorObservations;
 }
 
 // Memory for one variable's observations as keys, and as much again.

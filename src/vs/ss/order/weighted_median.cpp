@@ -8,11 +8,10 @@ namespace {
 
 template <class T>
 std::int32_t weighted_medians(SSTask* task) {
-  if (!task) return SSErrorTask;
-  if (const auto status = check_observations(*task)) return status;
-  for (const SSParameter needed : {SSParObsStorage, SSParWeights, SSParQuantileOrders, SSParQuantiles}) {
-    if (!task->has(needed)) return missing(needed);
-  }
+  Checks check(task);
+  check.observations();
+  check.needs({SSParObsStorage, SSParWeights, SSParQuantileOrders, SSParQuantiles});
+  if (check.status) return check.status;
   const std::int64_t p = task->integer(SSParDimension), n = task->integer(SSParObsCount);
   const bool rows = task->integer(SSParObsStorage) == SSRows;
   const Buffer<Weighed<T>> memory({2, n});

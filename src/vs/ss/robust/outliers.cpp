@@ -149,18 +149,18 @@ class OutlierSearch {
 
 template <class T>
 std::int32_t outliers(SSTask* task, std::uint64_t method, const ThreaderTable* threading) {
-  if (!task) return SSErrorTask;
-  if (!task->has(SSParDimension) || task->integer(SSParDimension) < 1) return SSErrorDimension;
-  const std::int64_t p = task->integer(SSParDimension);
-  if (!task->has(SSParObsCount) || task->integer(SSParObsCount) / 5 < p) return SSErrorObsCount;
-  const std::int64_t storage = task->has(SSParObsStorage) ? task->integer(SSParObsStorage) : 0;
-  if (storage != SSRows && storage != SSColumns) return SSErrorStorageCode;
-  if (!task->has(SSParOutlierWeights)) return SSErrorOutlierWeights;
-  if (!(method & SSMethodOutliers)) return SSErrorMethod;
-  if (!task->has(SSParObservations)) return SSErrorObservations;
+  Checks check(task);
+  const std::int64_t p = check.count(SSParDimension), n = check.integer(SSParObsCount);
+  check.that(n / 5 >= p, SSErrorObsCount);
+  check.needs(SSParObsStorage, SSErrorStorageCode);
+  const bool rows = check.rows_exactly(SSParObsStorage);
+  check.needs({SSParOutlierWeights});
+  check.that(method & SSMethodOutliers, SSErrorMethod);
+  check.needs({SSParObservations});
+  if (check.status) return check.status;
 
-  OutlierSearch<T> search({task->array<const T>(SSParObservations), p, task->integer(SSParObsCount), storage == SSRows},
-                          task->array<const T>(SSParWeights), task->array<T>(SSParOutlierWeights), threading);
+  OutlierSearch<T> search({task->array<const T>(SSParObservations), p, n, rows}, task->array<const T>(SSParWeights),
+                          task->array<T>(SSParOutlierWeights), threading);
   return search ? search.run(read_parameters<T>(*task)) : std::int32_t(SSErrorMemory);
 }
 

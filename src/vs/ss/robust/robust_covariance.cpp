@@ -206,25 +206,19 @@ class RobustEstimate {
 
 template <class T>
 std::int32_t robust_covariance(SSTask* task, std::uint64_t method, const ThreaderTable* threading) {
-  if (!task) return SSErrorTask;
-  if (!task->has(SSParDimension) || task->integer(SSParDimension) < 1) return SSErrorDimension;
-  const std::int64_t p = task->integer(SSParDimension);
-  if (!task->has(SSParObsCount) || (task->integer(SSParObsCount) - 1) / 2 < p) return SSErrorObsCount;
-  const std::int64_t n = task->integer(SSParObsCount);
-  if (!task->has(SSParObsStorage)) return SSErrorObsStorage;
-  const std::int64_t storage = task->integer(SSParObsStorage);
-  if (storage != SSRows && storage != SSColumns) return SSErrorStorageCode;
-  if (!task->has(SSParRobustMean)) return SSErrorRobustMean;
-  if (!task->has(SSParRobustCov)) return SSErrorRobustCov;
-  if (!task->has(SSParRobustCovStorage)) return SSErrorRobustCovStorage;
-  const std::int64_t form = task->integer(SSParRobustCovStorage);
-  if (std::uint64_t(form) > SSLower) return SSErrorStorageCode;
-  if (!(method & SSMethodRobust)) return SSErrorMethod;
-  if (!task->has(SSParObservations)) return SSErrorObservations;
+  Checks check(task);
+  const std::int64_t p = check.count(SSParDimension), n = check.integer(SSParObsCount);
+  check.that((n - 1) / 2 >= p, SSErrorObsCount);
+  const bool rows = check.rows_exactly(SSParObsStorage);
+  check.needs({SSParRobustMean, SSParRobustCov});
+  const std::int64_t form = check.matrix_storage(SSParRobustCovStorage);
+  check.that(method & SSMethodRobust, SSErrorMethod);
+  check.needs({SSParObservations});
+  if (check.status) return check.status;
 
   const RobustParameters parameters = read_parameters<T>(*task, double(p), double(n));
-  RobustEstimate<T> estimate({task->array<const T>(SSParObservations), p, n, storage == SSRows},
-                             task->array<T>(SSParRobustMean), threading);
+  RobustEstimate<T> estimate({task->array<const T>(SSParObservations), p, n, rows}, task->array<T>(SSParRobustMean),
+                             threading);
   if (!estimate) return SSErrorMemory;
   if (const std::int32_t status = estimate.start()) return status;
   const Biweight biweight = find_biweight(double(p), parameters.breakdown, parameters.alpha);
