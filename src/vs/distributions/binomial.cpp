@@ -105,7 +105,7 @@ union Setup {
   Table table;
   Hat hat;
 };
-static_assert(sizeof(Setup) == 544 && offsetof(Hat, ratios) == 104);
+static_assert(offsetof(Hat, ratios) == 104);
 
 void binomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int32_t trials, double p) {
   if (trials == 0) {
@@ -113,7 +113,7 @@ void binomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int32_t
     return;
   }
   if (trials < 0 || !(p >= 0 && p <= 1)) throw Failed{RngErrorArgument};
-  Setup& setup = chunk<Setup>(stream, 5, {.table = {}});
+  Setup& setup = chunk<binomial_setup, Setup>(stream, {.table = {}});
   const Trials t(trials, p);
   const bool is_known = setup.key.n == trials && setup.key.p == p;
   if (t.n * t.p >= 30) {

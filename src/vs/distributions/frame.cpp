@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "platform/core_library.hpp"
-#include "vs/rng/chunks.hpp"
 
 namespace qor::vs {
 

@@ -19,6 +19,7 @@
 #include <cstdint>
 
 #include "vm/frame/state.hpp"
+#include "vs/rng/chunks.hpp"
 
 namespace qor::vs {
 
@@ -189,9 +190,10 @@ void accept(StreamState& stream, std::int32_t n, auto* r, Prepare prepare, Attem
 // The chunk of the stream that holds a Record; `initial` when there is none yet, or when it came with another size.
 // (Without `initial`, zeros.)
 void* chunk_data(StreamState& stream, std::uint32_t id, std::uint32_t size, const void* initial);
-template <class Record>
-Record& chunk(StreamState& stream, std::uint32_t id, const Record& initial = {}) {
-  return *static_cast<Record*>(chunk_data(stream, id, sizeof(Record), &initial));
+template <ChunkKind kind, class Record>
+Record& chunk(StreamState& stream, const Record& initial = {}) {
+  static_assert(sizeof(Record) == kind.size);
+  return *static_cast<Record*>(chunk_data(stream, kind.id, kind.size, &initial));
 }
 
 }  // namespace qor::vs

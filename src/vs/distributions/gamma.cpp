@@ -72,7 +72,6 @@ void from_weibull(StreamState& stream, std::int32_t n, T* r, T alpha) {
 // A candidate for any shape above 1: a normal number and a uniform one, which is negative when there is no candidate.
 template <class T>
 struct SpareCandidate {
-  static constexpr std::uint32_t id = sizeof(T) == 4 ? 8 : 7;
   T uniform, normal;
 };
 
@@ -80,7 +79,7 @@ struct SpareCandidate {
 template <class T>
 void from_normal(StreamState& stream, std::int32_t n, T* r, T alpha) {
   constexpr SpareCandidate<T> none = {-1, 0};
-  SpareCandidate<T>& spare = chunk<SpareCandidate<T>>(stream, SpareCandidate<T>::id, none);
+  SpareCandidate<T>& spare = chunk<gamma_candidate<T>>(stream, none);
   const T d = alpha + T(-0.3333333333333333), c = 1 / T(__kaddSqrt(double(alpha) * 9 - 3));
   T u[2 * most_candidates], normal[most_candidates + 1], uniform[most_candidates + 1];
   T radius[most_candidates / 2], sine[most_candidates / 2], cosine[most_candidates / 2];

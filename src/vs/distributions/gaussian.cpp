@@ -43,7 +43,6 @@ void box_muller(StreamState& stream, std::int32_t n, T* r, T a, T sigma) {
 // Two uniform numbers whose sine has been handed out and whose cosine has not; u1 is -1 when there are none.
 template <class T>
 struct PendingPair {
-  static constexpr std::uint32_t id = sizeof(T) == 4 ? 1 : 2;
   T u1, u2;
 };
 template <class T>
@@ -52,7 +51,7 @@ constexpr PendingPair<T> none = {-1, -1};
 // Sine and cosine of every pair.
 template <class T>
 void box_muller_2(StreamState& stream, std::int32_t n, T* r, T a, T sigma) {
-  PendingPair<T>& pending = chunk<PendingPair<T>>(stream, PendingPair<T>::id, none<T>);
+  PendingPair<T>& pending = chunk<normal_pair<T>>(stream, none<T>);
   T u[block], radius[block / 2], sine[block / 2], cosine[block / 2];
   const auto convert = [&](std::int32_t pairs, const T* u) {
     pairs_to_polar(pairs, u, radius, cosine);

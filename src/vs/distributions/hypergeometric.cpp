@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "vs/distributions/discrete.hpp"
-#include "vs/rng/chunks.hpp"
 
 namespace qor::vs {
 namespace {
@@ -162,7 +161,7 @@ static_assert(sizeof(Hat) == 600 && offsetof(Hat, rarity) == 80 && offsetof(Tabl
 // The set-up that the stream keeps, made anew for other parameters.
 template <class Setup>
 const Setup& setup_of(StreamState& stream, const Key& key, const Urn& urn, std::size_t size) {
-  constexpr std::uint32_t id = 6;
+  constexpr std::uint32_t id = hypergeometric_setup.id;
   const StreamChunk* chunk = find_chunk(stream, id);
   if (chunk && chunk->Size == size && static_cast<Setup*>(chunk->Data)->key == key) {
     return *static_cast<Setup*>(chunk->Data);

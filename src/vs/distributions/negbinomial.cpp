@@ -156,8 +156,7 @@ union Setup {
   Hat<float> hat;
   Hat<double> wide_hat;
 };
-static_assert(sizeof(Setup) == 1328 && offsetof(Hat<float>, log_mode) == 552 &&
-              offsetof(Hat<double>, log_mode) == 1088);
+static_assert(offsetof(Hat<float>, log_mode) == 552 && offsetof(Hat<double>, log_mode) == 1088);
 
 void from_gamma(StreamState& stream, std::int32_t n, std::int32_t* r, const Law& law) {
   for (std::int32_t i = 0; i < n; ++i) {
@@ -172,7 +171,7 @@ void from_gamma(StreamState& stream, std::int32_t n, std::int32_t* r, const Law&
 
 void negative_binomial(StreamState& stream, std::int32_t n, std::int32_t* r, double a, double p) {
   if (!(a >= 0 && p > 0 && p <= 1)) throw Failed{RngErrorArgument};
-  Setup& setup = chunk<Setup>(stream, 4, {.table = {}});
+  Setup& setup = chunk<negbinomial_setup, Setup>(stream, {.table = {}});
   const Law law(a, p);
   const bool is_known = setup.key.a == a && setup.key.p == p;
   const auto by_hat = [&](auto& hat) {

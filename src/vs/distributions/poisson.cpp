@@ -72,11 +72,11 @@ struct Setup {
   Hat hat;
   double mean, cdf[44];
 };
-static_assert(sizeof(Setup) == 696 && offsetof(Setup, mean) == 336);
+static_assert(offsetof(Setup, mean) == 336);
 
 void exact(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
   const ErrorsTo errors(singularity<float>);
-  Setup& setup = chunk<Setup>(stream, 3);
+  Setup& setup = chunk<poisson_setup, Setup>(stream);
   if (mean >= 0x1p32) {  // no such number is an integer of 32 bits
     std::fill_n(r, std::max(n, 0), INT32_MIN);
     return;

@@ -1,10 +1,35 @@
-// Chunks of a stream as the rest of the library uses them.
+// Chunks of a stream: what distributions and quasi-random generators keep in it from call to call.
 #pragma once
 #include <qor/random.h>
 
 #include <cstdint>
 
 namespace qor::vs {
+
+// Saved streams hold these numbers and sizes, so they stay.
+struct ChunkKind {
+  std::uint32_t id;
+  std::uint32_t size;     // in bytes; 0 where it depends on parameters
+  bool is_setup = false;  // of a distribution, for the parameters last used; zeros where there were none
+};
+template <class T>
+inline constexpr ChunkKind normal_pair = {sizeof(T) == 4 ? 1 : 2, 2 * sizeof(T)};
+template <class T>
+inline constexpr ChunkKind gamma_candidate = {sizeof(T) == 4 ? 8 : 7, 2 * sizeof(T)};
+inline constexpr ChunkKind poisson_setup = {3, 696, true}, negbinomial_setup = {4, 1328, true},
+                           binomial_setup = {5, 544, true}, hypergeometric_setup = {6, 0, true};
+inline constexpr ChunkKind sobol_numbers = {9, 0}, sobol_point = {13, 0}, niederreiter_data = {10, 0};
+
+inline constexpr ChunkKind chunk_kinds[] = {
+    normal_pair<float>, normal_pair<double>, gamma_candidate<float>, gamma_candidate<double>,
+    poisson_setup,      negbinomial_setup,   binomial_setup,         hypergeometric_setup,
+    sobol_numbers,      sobol_point,         niederreiter_data};
+constexpr ChunkKind kind_of(std::uint32_t id) {
+  for (const ChunkKind& kind : chunk_kinds) {
+    if (kind.id == id) return kind;
+  }
+  return {id, 0};
+}
 
 // The newest chunk with an identifier; null if there is none.
 const StreamChunk* find_chunk(const StreamState& stream, std::uint32_t id);

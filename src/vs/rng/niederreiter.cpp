@@ -59,11 +59,10 @@ void make_numbers(std::uint32_t p, std::uint32_t* v_of_bit) {
   }
 }
 
-constexpr std::uint32_t data_chunk = 10;  // direction numbers by coordinate, then the point
-
 struct NiederrState : QuasiState<NiederrState, built_in> {
+  // The chunk has direction numbers by coordinate, then the point.
   PointData chunk_data() const {
-    const StreamChunk* chunk = find_chunk(*this, data_chunk);
+    const StreamChunk* chunk = find_chunk(*this, niederreiter_data.id);
     const std::uint32_t d = head.dimension;
     if (!chunk || d == 0 || chunk->Size != 132 * std::uint64_t(d)) return {};
     auto* direction = static_cast<std::uint32_t*>(chunk->Data);
@@ -115,7 +114,7 @@ struct NiederrState : QuasiState<NiederrState, built_in> {
       if (!make(d, numbers + d * width)) return RngErrorArgument;
     }
     if (block) {
-      const std::int32_t status = __kadAddChunk(this, data_chunk, nullptr, block.get(), 132 * dimension);
+      const std::int32_t status = __kadAddChunk(this, niederreiter_data.id, nullptr, block.get(), 132 * dimension);
       if (status != RngOk) return status;
       block.release();
     }

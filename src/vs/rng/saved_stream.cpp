@@ -12,7 +12,7 @@
 namespace {
 
 using qor::Buffer;
-using qor::vs::GeneratorPlace;
+using namespace qor::vs;
 
 constexpr std::uint8_t current_version = 2;
 constexpr std::uint32_t magic = 0x474E52, magic_mask = 0xFFFFFF;
@@ -146,29 +146,6 @@ std::int32_t check_header(const SavedStreamHeader& header, std::int32_t bad_form
   return RngOk;
 }
 
-// The sizes that the distributions count on in their chunks. Those of quasi-random generators are checked with the
-// state.
-bool right_size(std::uint32_t id, std::uint32_t size) {
-  switch (id) {
-    case 1:
-    case 8:
-      return size == 8;
-    case 2:
-    case 7:
-      return size == 16;
-    case 3:
-      return size == 696;
-    case 4:
-      return size == 1328;
-    case 5:
-      return size == 544;
-    case 6:
-      return size == 600 || (size >= 48 && size % 8 == 0);
-    default:
-      return true;
-  }
-}
-
 template <class Source>
 std::int32_t load_chunk(Source& source, std::uint8_t version, StreamState& stream) {
   std::uint32_t id, size;
@@ -177,11 +154,14 @@ std::int32_t load_chunk(Source& source, std::uint8_t version, StreamState& strea
       !source.read(&size, sizeof size)) {
     return RngErrorFileRead;
   }
-  if (!right_size(id, size)) return Source::bad_format;
+  const ChunkKind kind = kind_of(id);
+  if (kind.size != 0 && kind.size != size) return Source::bad_format;
   Buffer<char> data({size});
   if (!data) return RngErrorMemory;
   if (!source.read(data.get(), size)) return RngErrorFileRead;
-  return qor::vs::add_loaded_chunk(stream, id, key, data.release(), size);
+  // From a damaged set-up a draw might never return, so the next one computes its own.
+  if (kind.is_setup) data.clear();
+  return add_loaded_chunk(stream, id, key, data.release(), size);
 }
 
 // The rest of the image behind its header.
@@ -198,7 +178,7 @@ std::int32_t load_body(Source& source, const SavedStreamHeader& header, StreamSt
     const std::int32_t status = load_chunk(source, header.Version, stream);
     if (status != RngOk) return status;
   }
-  return qor::vs::is_sound(stream) ? RngOk : Source::bad_format;
+  return is_sound(stream) ? RngOk : Source::bad_format;
 }
 
 template <class Source>

@@ -54,8 +54,6 @@ constexpr std::uint32_t built_in_numbers[][built_in_width] = {{1},
                                                               {1, 1, 3, 7, 31, 15, 45, 23},
                                                               {1, 3, 3, 9, 9, 25, 107, 39}};
 
-constexpr std::uint32_t direction_chunk = 9, point_chunk = 13;
-
 // The direction block: the numbers by coordinate, then the table of rows.
 std::uint64_t block_bytes(std::uint64_t dimension) { return 4 * (64 * dimension - 128 * (dimension % 16) + 2048); }
 
@@ -106,7 +104,7 @@ enum Form : std::uint32_t {
 
 struct SobolState : QuasiState<SobolState, 40> {
   PointData chunk_data() const {
-    const StreamChunk *block = find_chunk(*this, direction_chunk), *point = find_chunk(*this, point_chunk);
+    const StreamChunk *block = find_chunk(*this, sobol_numbers.id), *point = find_chunk(*this, sobol_point.id);
     const std::uint32_t d = head.dimension;
     if (!block || !point || d == 0 || block->Size != block_bytes(d) || point->Size != 4 * std::uint64_t(d)) return {};
     const auto* direction = static_cast<const std::uint32_t*>(block->Data);
@@ -172,10 +170,10 @@ struct SobolState : QuasiState<SobolState, 40> {
 
     std::uint64_t key[2];
     __kadGenerateNewGlobalRODataTableEntryId(key, reinterpret_cast<std::uintptr_t>(block.get()));
-    std::int32_t status = __kadAddChunk(this, direction_chunk, key, block.get(), std::uint32_t(bytes));
+    std::int32_t status = __kadAddChunk(this, sobol_numbers.id, key, block.get(), std::uint32_t(bytes));
     if (status != RngOk) return status;
     block.release();
-    status = __kadAddChunk(this, point_chunk, nullptr, point.get(), 4 * dimension);
+    status = __kadAddChunk(this, sobol_point.id, nullptr, point.get(), 4 * dimension);
     if (status != RngOk) return status;
     point.release();
     begin(dimension);

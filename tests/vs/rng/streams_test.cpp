@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstring>
 #include <fstream>
@@ -370,6 +371,28 @@ TEST(SavedStreams, ShareOnlyEqualData) {
   const Stream other(loaded);
   EXPECT_EQ(chunks(other), (Chunks{{60, "abcdeX"}}));
   EXPECT_EQ(chunks(stream), (Chunks{{60, "abcdef"}}));
+}
+
+// A draw with a set-up of NaNs would never end.
+TEST(SavedStreams, LetDistributionsComputeTheirSetupsAnew) {
+  const auto draw = [](StreamState* stream) {
+    std::array<int, 4> r;
+    EXPECT_EQ(_kadiRngPoisson(0, stream, 1, &r[0], 50), RngOk);
+    EXPECT_EQ(_kadiRngBinomial(0, stream, 1, &r[1], 100, 0.5), RngOk);
+    EXPECT_EQ(_kadiRngHypergeometric(0, stream, 1, &r[2], 1000, 500, 400), RngOk);
+    EXPECT_EQ(_kadiRngNegbinomial(0, stream, 1, &r[3], 30, 0.1), RngOk);
+    return r;
+  };
+  const Stream stream(BrngMT19937);
+  draw(stream);
+  const Stream damaged(stream);
+  constexpr std::uint32_t parameters = 24;  // at most, at the beginning
+  for (StreamChunk* c = damaged.get()->Chunks; c; c = c->Next) {
+    std::memset(static_cast<char*>(c->Data) + parameters, 0xFF, c->Size - parameters);
+  }
+  StreamState* loaded;
+  ASSERT_EQ(load(image(damaged), &loaded), RngOk);
+  EXPECT_EQ(draw(Stream(loaded)), draw(stream));
 }
 
 // Whatever a file holds, loading it and using what came of it is safe.
