@@ -1,0 +1,281 @@
+// A line for each function: its name and a hash of what it gives for fixed arguments. Run with two builds on one
+// machine, it tells which results differ:
+//
+//   diff <(old/build/bin/bench_bits) <(new/build/bin/bench_bits)
+//
+// bench_bits 1000000 dExp tries a million arguments, and only functions whose names begin so.
+#include <qor/data_fitting.h>
+#include <qor/random.h>
+#include <qor/summary_statistics.h>
+#include <qor/vector_math.h>
+
+#include <bit>
+#include <cmath>
+#include <complex>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <random>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+namespace {
+
+int n = 20000;
+std::string wanted;
+
+bool is_wanted(const std::string& name) { return name.starts_with(wanted); }
+
+// Which of its operands' NaNs an operation gives is the compiler's choice, so all count as one.
+std::uint64_t bits(auto x) {
+  if (x != x) return 1;
+  std::uint64_t bits = 0;
+  std::memcpy(&bits, &x, sizeof x);
+  return bits;
+}
+
+template <class T>
+void show(const std::string& name, const std::vector<T>& results) {
+  std::uint64_t hash = 14695981039346656037u;
+  const auto add = [&](auto x) { hash = (hash ^ bits(x)) * 1099511628211u, hash ^= hash >> 32; };
+  for (const T& r : results) {
+    if constexpr (requires { r.imag(); })
+      add(r.real()), add(r.imag());
+    else
+      add(r);
+  }
+  std::printf("%-48s %016llx\n", name.c_str(), static_cast<unsigned long long>(hash));
+}
+
+// Numbers of all sizes, half of them of ordinary ones.
+template <class T>
+std::vector<T> arguments(unsigned seed) {
+  std::mt19937_64 random(seed);
+  std::uniform_real_distribution<double> unit(-1, 1);
+  const auto number = [&]<class R>(R) {
+    switch (random() % 4) {
+      case 0:
+        return R(unit(random));
+      case 1:
+        return R(40 * unit(random));
+      case 2:
+        return R(unit(random) * std::exp2(30 * unit(random)));
+      default:
+        using Word = std::conditional_t<sizeof(R) == 4, std::uint32_t, std::uint64_t>;
+        return std::bit_cast<R>(Word(random()));
+    }
+  };
+  std::vector<T> a(n);
+  for (T& x : a) {
+    if constexpr (std::is_floating_point_v<T>)
+      x = number(T());
+    else
+      x = {number(typename T::value_type()), number(typename T::value_type())};
+  }
+  return a;
+}
+
+// call(slot, a, b, r) for each level; r has room for two results.
+template <class In, class Out>
+void vector_math(const std::string& name, auto call) {
+  if (!is_wanted(name)) return;
+  std::vector<In> a = arguments<In>(1), b = arguments<In>(2);
+  if constexpr (std::is_floating_point_v<In>) {
+    // The time of Bessel functions grows with the order.
+    if (name.substr(1, 2) == "Jn" || name.substr(1, 2) == "Yn") {
+      for (In& order : b) order = std::trunc(std::fmod(order, In(100)));
+    }
+  }
+  for (const int slot : {1, 0, 2}) {
+    std::vector<Out> r(2 * n);
+    call(slot, a.data(), b.data(), r.data());
+    show(name + (slot == 1 ? " HA" : slot == 0 ? " LA" : " EP"), r);
+  }
+}
+
+void vector_math() {
+  _zemSetMode(ZEM_ERRMODE_IGNORE);
+  // Strided forms take every second element.
+#define QOR_HASH(In, Out, unit, strided)                                                                      \
+  vector_math<In, Out>(name, [](int slot, const In* a, [[maybe_unused]] const In* b, Out* r) { UNIT unit; }); \
+  vector_math<In, Out>(name + "I",                                                                            \
+                       [](int slot, const In* a, [[maybe_unused]] const In* b, Out* r) { STRIDED strided; });
+#define QOR_HASH_unary(T, R) QOR_HASH(T, T, (n, a, r), (n / 2, a, 2, r, 1))
+#define QOR_HASH_to_real(T, R) QOR_HASH(T, R, (n, a, r), (n / 2, a, 2, r, 1))
+#define QOR_HASH_from_real(T, R) QOR_HASH(R, T, (n, a, r), (n / 2, a, 2, r, 1))
+#define QOR_HASH_binary(T, R) QOR_HASH(T, T, (n, a, b, r), (n / 2, a, 2, b, 2, r, 1))
+#define QOR_HASH_scalar(T, R) QOR_HASH(T, T, (n, a, T(-1.37), r), (n / 2, a, 2, T(2.5), r, 1))
+#define QOR_HASH_two_results(T, R) QOR_HASH(T, T, (n, a, r, r + n), (n / 2, a, 2, r, 1, r + n, 1))
+#define QOR_HASH_linear_fraction(T, R) \
+  QOR_HASH(T, T, (n, a, b, T(2), T(1), T(3), T(-1), r), (n / 2, a, 2, b, 2, T(2), T(1), T(3), T(-1), r, 1))
+#define UNIT table[slot]
+#define STRIDED strided_table[slot]
+#define QOR_FUNCTION(t, F, form, ...)                                     \
+  {                                                                       \
+    const std::string name = #t #F;                                       \
+    static constexpr auto& table = qor_zem_kernel_##t##F##_ttab;          \
+    static constexpr auto& strided_table = qor_zem_kernel_##t##F##I_ttab; \
+    QOR_HASH_##form(QOR_TYPE_##t, QOR_REAL_##t)                           \
+  }
+#define QOR_PACK(...)
+#include <qor/vector_math_functions.def>
+  _zemSetMode(ZEM_ERRMODE_DEFAULT);
+}
+
+// draw(stream, n, r) on a new stream.
+template <class T>
+void draw(const std::string& name, auto draw, std::uint32_t id = BrngMT19937) {
+  if (!is_wanted(name)) return;
+  const std::uint32_t seeds[] = {7, 1, 2, 3};
+  std::vector<T> r(4 * n);
+  StreamState* stream;
+  __kadNewStreamEx(&stream, id, 4, seeds);
+  draw(stream, n, r.data());
+  __kadDeleteStream(&stream);
+  show(name, r);
+}
+
+void generators() {
+#define QOR_GENERATOR(name, id, ...)                                                                \
+  if (id < BrngiAbstract || (id > BrngsAbstract && id != BrngTRNG)) {                               \
+    draw<std::uint32_t>(                                                                            \
+        #name " words", [](auto* s, int n, auto* r) { __kadiBRng##name(s, n, r); }, id);            \
+    draw<double>(                                                                                   \
+        #name " doubles", [](auto* s, int n, double* r) { __kaddBRng##name(s, n, r, -1, 3); }, id); \
+    draw<float>(                                                                                    \
+        #name " floats", [](auto* s, int n, float* r) { __kadsBRng##name(s, n, r, -1, 3); }, id);   \
+  }
+#include <qor/random_generators.def>
+}
+
+void distributions() {
+#define REAL(Name, method, ...)                                                                  \
+  draw<double>("d" #Name " " #method " " #__VA_ARGS__,                                           \
+               [](auto* s, int n, double* r) { _kaddRng##Name(method, s, n, r, __VA_ARGS__); }); \
+  draw<float>("s" #Name " " #method " " #__VA_ARGS__,                                            \
+              [](auto* s, int n, float* r) { _kadsRng##Name(method, s, n, r, __VA_ARGS__); })
+#define COUNT(Name, method, ...)                    \
+  draw<int>("i" #Name " " #method " " #__VA_ARGS__, \
+            [](auto* s, int n, int* r) { _kadiRng##Name(method, s, n, r, __VA_ARGS__); })
+  REAL(Uniform, 0, -1, 3);
+  REAL(Gaussian, 0, 1, 2);
+  REAL(Gaussian, 1, 1, 2);
+  REAL(Gaussian, 2, 1, 2);
+  REAL(Exponential, 0, 1, 2);
+  REAL(Gumbel, 0, 1, 2);
+  REAL(Laplace, 0, 1, 2);
+  REAL(Rayleigh, 0, 1, 2);
+  REAL(Weibull, 0, 0.7, 1, 2);
+  REAL(Cauchy, 0, 1, 2);
+  REAL(Lognormal, 0, 0.5, 0.25, 2, 3);
+  REAL(Gamma, 0, 0.3, 1, 2);
+  REAL(Gamma, 0, 0.8, 0, 1);
+  REAL(Gamma, 0, 50, 0, 1);
+  REAL(ChiSquare, 0, 3);
+  REAL(ChiSquare, 0, 8);
+  REAL(Beta, 0, 0.5, 0.4, 1, 2);
+  REAL(Beta, 0, 0.9, 0.8, 0, 1);
+  REAL(Beta, 0, 0.5, 3, 0, 1);
+  REAL(Beta, 0, 2.5, 4, 0, 1);
+  COUNT(Uniform, 0, -3, 4);
+  COUNT(Bernoulli, 0, 0.3);
+  COUNT(Geometric, 0, 0.05);
+  COUNT(Binomial, 0, 40, 0.2);
+  COUNT(Binomial, 0, 1000, 0.3);
+  COUNT(Hypergeometric, 0, 100, 40, 30);
+  COUNT(Hypergeometric, 0, 1000, 600, 700);
+  COUNT(Hypergeometric, 0, 100000, 30000, 40000);
+  COUNT(Poisson, 0, 3.3);
+  COUNT(Poisson, 0, 70);
+  COUNT(Poisson, 0, 3e4);
+  COUNT(Poisson, 1, 70);
+  COUNT(Negbinomial, 0, 2.5, 0.05);
+  COUNT(Negbinomial, 0, 200, 0.5);
+  COUNT(Negbinomial, 0, 1e6, 0.1);
+}
+
+// Every estimate of the Basic computation, in two batches.
+#define BASIC(t, T)                                                                                              \
+  void basic(const std::string& method_name, std::uint64_t method, bool weighted, T) {                           \
+    const std::string name = #t "SSBasic, " + method_name + (weighted ? ", weighted" : "");                      \
+    if (!is_wanted(name)) return;                                                                                \
+    const int p = 7, half = n / 2, storage = SSColumns, full = SSFull;                                           \
+    std::vector<T> x(p*n), w(n), r((SSParCount + 1) * p * p);                                                    \
+    for (int i = 0; i < p * n; ++i) x[i] = T(i * 2654435761u >> 8) * T(0x1p-24) + T(i % p);                      \
+    for (int i = 0; i < n; ++i) w[i] = T(i % 5) / 4;                                                             \
+    SSTask* task;                                                                                                \
+    __kad##t##SSNewTask(&task, &p, &half, &storage, x.data(), weighted ? w.data() : nullptr, nullptr, 0);        \
+    const auto place = [&](int k) { return r.data() + k * p * p; };                                              \
+    for (int k = SSParMeans; k <= SSParCrossProduct; ++k) __kad##t##SSEditTask(task, k, place(k));               \
+    for (int k : {SSParCovStorage, SSParCorStorage, SSParCrossProductStorage}) __kadiSSEditTask(task, k, &full); \
+    for (int j = 0; j < p; ++j) place(SSParMeans)[j] = T(0.5) + T(j);                                            \
+    for (int batch : {0, 1}) {                                                                                   \
+      __kad##t##SSEditTask(task, SSParObservations, x.data() + batch * half * p);                                \
+      if (weighted) __kad##t##SSEditTask(task, SSParWeights, w.data() + batch * half);                           \
+      if (_kad##t##SSBasic(task, ~std::uint64_t(0), method, nullptr)) std::puts("failed");                       \
+    }                                                                                                            \
+    __kadSSDeleteTask(&task);                                                                                    \
+    show(name, r);                                                                                               \
+  }
+BASIC(d, double)
+BASIC(s, float)
+
+void summary_statistics() {
+  for (const bool weighted : {false, true}) {
+    for (const auto& [name, method] :
+         {std::pair{"fast", SSMethodFast}, {"one pass", SSMethodOnePass}, {"given means", SSMethodUserMean}}) {
+      basic(name, method, weighted, 0.0);
+      basic(name, method, weighted, 0.0f);
+    }
+  }
+}
+
+#define SPLINE(t, T, Name, order, type, ends)                                                                       \
+  if (is_wanted(#t #Name)) {                                                                                        \
+    const int nx = 400;                                                                                             \
+    std::vector<T> x(nx), y(2 * nx), c(2 * nx * 4), ic(nx, T(0.25)), sites(n), limits(n), r(4 * n);                 \
+    for (int i = 0; i < nx; ++i) x[i] = T(i) + T(i % 7) / 9, y[i] = T(i * 37 % 101) / 7, y[nx + i] = T(i * i % 13); \
+    for (int i = 0; i < n; ++i) sites[i] = T(i * 7919L % n) / T(n) * T(nx + 2) - 1, limits[n - 1 - i] = sites[i];   \
+    const T bc[] = {T(0.75), T(-1.5)};                                                                              \
+    DfTask* task;                                                                                                   \
+    qor_df_kernel_##t##NewTask1D(&task, nx, x.data(), 0, 2, y.data(), 0, 0);                                        \
+    qor_df_kernel_##t##EditPPSpline1D(task, order, type, ends, bc, 1, ic.data(), c.data(), 0);                      \
+    qor_df_kernel_##t##DF##Name##Spline1D(task, 0, 0, nullptr);                                                     \
+    qor_df_kernel_##t##DFInterpolate1D(task, 1, 0, n, sites.data(), 0, 0, nullptr, nullptr, r.data(), 16, nullptr,  \
+                                       nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,      \
+                                       nullptr);                                                                    \
+    qor_df_kernel_##t##DFIntegrate1D(task, 0, n, sites.data(), 0, limits.data(), 0, nullptr, nullptr,               \
+                                     r.data() + 2 * n, 16, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,    \
+                                     nullptr, nullptr, nullptr);                                                    \
+    qor_df_kernel_DeleteTask(&task);                                                                                \
+    show(#t #Name " coefficients, ends " #ends, c);                                                                 \
+    show(#t #Name " values and integrals, ends " #ends, r);                                                         \
+  }
+
+void data_fitting() {
+#define SPLINES(t, T)                  \
+  SPLINE(t, T, Linear, 2, 0, 0)        \
+  SPLINE(t, T, Quadratic, 3, 0, 128)   \
+  SPLINE(t, T, DefaultCubic, 4, 0, 36) \
+  SPLINE(t, T, NaturalCubic, 4, 2, 1)  \
+  SPLINE(t, T, NaturalCubic, 4, 2, 36) \
+  SPLINE(t, T, AkimaCubic, 4, 2, 24)   \
+  SPLINE(t, T, BesselCubic, 4, 2, 2)   \
+  SPLINE(t, T, HymanCubic, 4, 2, 12)   \
+  SPLINE(t, T, HermiteCubic, 4, 2, 48)
+  SPLINES(d, double)
+  SPLINES(s, float)
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc > 1) n = std::atoi(argv[1]);
+  if (argc > 2) wanted = argv[2];
+  vector_math();
+  generators();
+  distributions();
+  summary_statistics();
+  data_fitting();
+}
