@@ -47,7 +47,7 @@ CoreLibrary load() {
 }  // namespace
 
 const CoreLibrary& core() {
-  static const CoreLibrary library = load();
+  static CoreLibrary library = load();  // not constant, so that tests can put functions of their own in it
   return library;
 }
 

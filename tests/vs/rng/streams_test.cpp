@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "platform/core_library.hpp"
+#include "support/missing_memory.hpp"
 #include "vs/rng/stream.hpp"
 
 using test::properties;
@@ -176,6 +177,20 @@ TEST(Streams, CopiesAreIndependent) {
   EXPECT_EQ(__kadGetNumChunks(member), 0);
   EXPECT_EQ(__kadCopyStreamState(member, stream), RngErrorGenerator);
   EXPECT_EQ(__kadCopyStreamState(member, member), RngOk);
+}
+
+// One with direction numbers of the caller, which lie in chunks, and its copy.
+TEST(Streams, ReportMissingMemory) {
+  std::vector<std::uint32_t> seeds = {2, 1, 4};
+  for (int i = 0; i < 64; ++i) seeds.push_back(1u << (31 - i % 32));
+  test::expect_status_without_memory(RngErrorMemory, [&] {
+    StreamState *stream = nullptr, *copy = nullptr;
+    int status = __kadNewStreamEx(&stream, BrngSobol, int(seeds.size()), seeds.data());
+    if (status == RngOk) status = __kadCopyStream(&copy, stream);
+    __kadDeleteStream(&stream);
+    __kadDeleteStream(&copy);
+    return status;
+  });
 }
 
 TEST(Chunks, AreListedFromTheNewestOn) {
