@@ -15,10 +15,10 @@ namespace {
 
 using test::Task;
 
-constexpr SSParameter moments[] = {SSParMeans,          SSParRawMoment2,     SSParRawMoment3,    SSParRawMoment4,
-                                   SSParCentralMoment2, SSParCentralMoment3, SSParCentralMoment4};
-constexpr SSParameter sums[] = {SSParSums,        SSParRawSum2,     SSParRawSum3,    SSParRawSum4,
-                                SSParCentralSum2, SSParCentralSum3, SSParCentralSum4};
+const std::vector<SSParameter> moments = {SSParMeans,          SSParRawMoment2,     SSParRawMoment3,    SSParRawMoment4,
+                                          SSParCentralMoment2, SSParCentralMoment3, SSParCentralMoment4};
+const std::vector<SSParameter> sums = {SSParSums,        SSParRawSum2,     SSParRawSum3,    SSParRawSum4,
+                                       SSParCentralSum2, SSParCentralSum3, SSParCentralSum4};
 constexpr std::uint64_t all_moments = 0x7F, all_sums = 0xFE000000;
 
 template <class T>
@@ -141,7 +141,7 @@ TYPED_TEST(Basic, OnePassFollowsItsFormulas) {
           SCOPED_TRACE(testing::Message()
                        << "p " << p << " n " << n << " weighted " << weighted << " variant " << variant);
           Task<T> task(p, x, storage, weights);
-          for (int k = 0; k < 7; ++k) task[moments[k]], task[sums[k]];
+          task.provide(moments), task.provide(sums);
           if (matrix) task.matrix(SSParCrossProduct, SSParCrossProductStorage);
           auto& accumulated = task.array(SSParAccWeights, 2);
           ASSERT_EQ(task.basic(levels[level] | (matrix ? SSEstCrossProduct : 0), SSMethodOnePass, test::threaded),
@@ -206,7 +206,7 @@ TYPED_TEST(Basic, PowerSumsFollowTheirFormulas) {
                        << "p " << p << " n " << n << " estimates " << level.estimates << " variant " << variant);
           const std::vector<T> weights = weighted ? some_weights<T>(n) : std::vector<T>();
           Task<T> task(p, x, variant & 1 ? SSRows : SSColumns, weights);
-          for (int k = 0; k < 7; ++k) task[moments[k]], task[sums[k]];
+          task.provide(moments), task.provide(sums);
           if (matrix) task.matrix(SSParCrossProduct, SSParCrossProductStorage);
           auto& accumulated = task.array(SSParAccWeights, 2);
           const std::vector<T> given(p, T(1.75));
@@ -260,8 +260,8 @@ TYPED_TEST(Basic, GivesEveryEstimate) {
   for (std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodUserMean}) {
     SCOPED_TRACE(method);
     Task<T> task(2, x);
-    for (int k = 0; k < 7; ++k) task[moments[k]], task[sums[k]];
-    for (SSParameter result : {SSParKurtosis, SSParSkewness, SSParVariation}) task[result];
+    task.provide(moments), task.provide(sums);
+    task.provide({SSParKurtosis, SSParSkewness, SSParVariation});
     task.matrix(SSParCov, SSParCovStorage);
     task.matrix(SSParCor, SSParCorStorage);
     task.matrix(SSParCrossProduct, SSParCrossProductStorage);
@@ -310,8 +310,8 @@ TYPED_TEST(Basic, DerivesResultsToTheBit) {
   using T = TypeParam;
   constexpr int p = 5, n = 101;
   Task<T> task(p, normal<T>(n * p, 1), SSColumns, some_weights<T>(n));
-  for (int k = 0; k < 7; ++k) task[moments[k]], task[sums[k]];
-  for (SSParameter result : {SSParKurtosis, SSParSkewness, SSParVariation}) task[result];
+  task.provide(moments), task.provide(sums);
+  task.provide({SSParKurtosis, SSParSkewness, SSParVariation});
   const std::vector<T>& products = task.matrix(SSParCrossProduct, SSParCrossProductStorage);
   const std::vector<T>& cov = task.matrix(SSParCov, SSParCovStorage);
   const std::vector<T>& cor = task.matrix(SSParCor, SSParCorStorage);
@@ -407,10 +407,8 @@ TYPED_TEST(Basic, GoesOnFromBatchToBatch) {
                                           << estimate.bit << " first " << first);
           const auto compute = [&](std::initializer_list<int> ends) {
             Task<T> task(p, x);
-            for (int k = 0; k < 7; ++k) {
-              if (has_moments) task[moments[k]];
-              if (has_sums) task[sums[k]];
-            }
+            if (has_moments) task.provide(moments);
+            if (has_sums) task.provide(sums);
             if (estimate.storage != SSParCount) task.matrix(estimate.result, estimate.storage, SSLower);
             if (method == SSMethodUserMean) task[SSParMeans] = means;
             task.array(SSParAccWeights, 2);
@@ -545,10 +543,8 @@ TYPED_TEST(Basic, ConvertsSums) {
       task.matrix(SSParCrossProduct, SSParCrossProductStorage) = {38, -1, 50, 600};
       task.matrix(SSParCov, SSParCovStorage, SSUpper);
       task.matrix(SSParCor, SSParCorStorage, SSLower);
-      for (SSParameter result :
-           {SSParMeans, SSParRawMoment3, SSParCentralMoment2, SSParCentralMoment4, SSParKurtosis, SSParVariation}) {
-        task[result];
-      }
+      task.provide(
+          {SSParMeans, SSParRawMoment3, SSParCentralMoment2, SSParCentralMoment4, SSParKurtosis, SSParVariation});
       ASSERT_EQ(task.basic(SSEstMean | SSEstRawMoment3 | SSEstKurtosis | SSEstVariation | SSEstCov | SSEstCor, method),
                 SSOk);
       const T tolerance = 10 * std::numeric_limits<T>::epsilon(), degrees = n - v / n;

@@ -16,16 +16,12 @@ class Covariance : public testing::Test {};
 using Precisions = testing::Types<double, float>;
 TYPED_TEST_SUITE(Covariance, Precisions);
 
-int pooled(SSTask* t, double, std::uint64_t estimates, const ThreaderTable* threader) {
-  return _kaddSSPooledCovariance(t, estimates, SSMethodOnePass, threader);
-}
-int pooled(SSTask* t, float, std::uint64_t estimates, const ThreaderTable* threader) {
-  return _kadsSSPooledCovariance(t, estimates, SSMethodOnePass, threader);
-}
-int partial(SSTask* t, double, std::uint64_t estimates) { return _kaddSSPartialCovariance(t, estimates, 1, nullptr); }
-int partial(SSTask* t, float, std::uint64_t estimates) { return _kadsSSPartialCovariance(t, estimates, 1, nullptr); }
-int repair(SSTask* t, double) { return _kaddSSCorParametrization(t, 0, SSMethodRepair); }
-int repair(SSTask* t, float) { return _kadsSSCorParametrization(t, 0, SSMethodRepair); }
+template <class T>
+constexpr auto pooled = test::entry<T>(_kaddSSPooledCovariance, _kadsSSPooledCovariance);
+template <class T>
+constexpr auto partial = test::entry<T>(_kaddSSPartialCovariance, _kadsSSPartialCovariance);
+template <class T>
+constexpr auto repair = test::entry<T>(_kaddSSCorParametrization, _kadsSSCorParametrization);
 
 constexpr std::uint64_t all_pooled = SSEstPooledCov | SSEstGroupCov;
 
@@ -81,7 +77,7 @@ TYPED_TEST(Covariance, PooledAndOfGroups) {
         task.set_integers(SSParGroupCovStorage, {form});
         const int size = int(cov.size());
         const std::vector<T>& covs = task.array(SSParGroupCov, 3 * size);
-        ASSERT_EQ(pooled(task.get(), T(), all_pooled, &test::threaded), SSOk);
+        ASSERT_EQ(pooled<T>(task.get(), all_pooled, SSMethodOnePass, &test::threaded), SSOk);
 
         const double near = 4 * 1000 * std::numeric_limits<T>::epsilon();  // 4 units in the last place of the means
         const Sums all(p, x, weights, [](int) { return true; });
@@ -119,12 +115,12 @@ TYPED_TEST(Covariance, PooledOfSelectedVariables) {
   task.set_integers(SSParVarSelection, {1, 0, 1});
   std::vector<T>&mean = task.array(SSParPooledMean, 3, -9), &cov = task.array(SSParPooledCov, 9, -9);
   task.set_integers(SSParPooledCovStorage, {SSUpper});
-  ASSERT_EQ(pooled(task.get(), T(), SSEstPooledCov, nullptr), SSOk);
+  ASSERT_EQ(pooled<T>(task.get(), SSEstPooledCov, SSMethodOnePass, nullptr), SSOk);
   EXPECT_EQ(mean, (std::vector<T>{2, -9, 4}));
   EXPECT_EQ(cov, (std::vector<T>{1, 1, 4, -9, -9, -9, -9, -9, -9}));  // packed matrices close up
   task.set_integers(SSParPooledCovStorage, {SSFull});
   std::fill(cov.begin(), cov.end(), T(-9));
-  ASSERT_EQ(pooled(task.get(), T(), SSEstPooledCov, nullptr), SSOk);
+  ASSERT_EQ(pooled<T>(task.get(), SSEstPooledCov, SSMethodOnePass, nullptr), SSOk);
   EXPECT_EQ(cov, (std::vector<T>{1, -9, 1, -9, -9, -9, 1, -9, 4}));
 }
 
@@ -132,7 +128,7 @@ TYPED_TEST(Covariance, PooledRefuses) {
   using T = TypeParam;
   test::Task<T> task(1, {1, 2});
   const auto status = [&](std::uint64_t estimates = all_pooled) {
-    return pooled(task.get(), T(), estimates, &test::serial);
+    return pooled<T>(task.get(), estimates, SSMethodOnePass, &test::serial);
   };
   EXPECT_EQ(status(0), SSErrorNoGroups);
   task.set_integers(SSParGroupIndices, {0, 1});
@@ -179,22 +175,22 @@ TYPED_TEST(Covariance, Partial) {
       task.set_integers(SSParPartialCovStorage, {form});
       task.set_integers(SSParPartialCorStorage, {SSLower});
       std::vector<T>&result = task.array(SSParPartialCov, 4), &cor = task.array(SSParPartialCor, 3);
-      ASSERT_EQ(partial(task.get(), T(), SSEstPartialCov | SSEstPartialCor), SSOk);
+      ASSERT_EQ(partial<T>(task.get(), SSEstPartialCov | SSEstPartialCor, SSMethodFast, nullptr), SSOk);
       const double near = 20 * std::numeric_limits<T>::epsilon();
       for (int k = 0; k < 3; ++k) EXPECT_NEAR(result[to.at(k / 2, (k + 1) / 2)], expected[k], near);
       EXPECT_NEAR(cor[0], expected[0], near);
       EXPECT_NEAR(cor[1], expected[1] / std::sqrt(expected[0] * expected[2]), near);
       // In units so small that float has no product of two variances.
       for (T& element : matrix) element *= correlations ? T(1) : T(0x1p-80);
-      ASSERT_EQ(partial(task.get(), T(), SSEstPartialCor), SSOk);
+      ASSERT_EQ(partial<T>(task.get(), SSEstPartialCor, SSMethodFast, nullptr), SSOk);
       EXPECT_NEAR(cor[1], expected[1] / std::sqrt(expected[0] * expected[2]), near);
       task.set_integers(SSParPartialIndices, {1, 0, 0, 1});
-      EXPECT_EQ(partial(task.get(), T(), SSEstPartialCov), SSErrorPartialSets);
+      EXPECT_EQ(partial<T>(task.get(), SSEstPartialCov, SSMethodFast, nullptr), SSErrorPartialSets);
       // A conditioning variable without variance.
       task.set_integers(SSParPartialIndices, {1, -1, 0, 1});
       matrix[from.at(1, 1)] = 0;
       result = {-9, -9, -9, -9};
-      EXPECT_EQ(partial(task.get(), T(), SSEstPartialCov), SSErrorNotPositive);
+      EXPECT_EQ(partial<T>(task.get(), SSEstPartialCov, SSMethodFast, nullptr), SSErrorNotPositive);
       EXPECT_EQ(result[0], -9);
     }
   }
@@ -214,18 +210,18 @@ TYPED_TEST(Covariance, RepairedCorrelation) {
       at.set(cor.data(), 1, 2, c);
     };
     set(T(0.9), T(0.9), T(-0.9));
-    ASSERT_EQ(repair(task.get(), T()), SSOk);
+    ASSERT_EQ(repair<T>(task.get(), 0, SSMethodRepair), SSOk);
     const double near = sizeof(T) == 8 ? 1e-13 : 1e-5;
     for (const auto& [i, j, value] : {std::tuple{0, 1, 0.5}, {0, 2, 0.5}, {1, 2, -0.5}, {0, 0, 1.}, {2, 2, 1.}}) {
       EXPECT_NEAR(repaired[at.at(i, j)], value, near);
     }
     set(T(0.5), T(0.25), 0);
-    EXPECT_EQ(repair(task.get(), T()), SSWarningNothingToRepair);
+    EXPECT_EQ(repair<T>(task.get(), 0, SSMethodRepair), SSWarningNothingToRepair);
     EXPECT_EQ(repaired, cor);
     cor[at.at(0, 1)] = std::numeric_limits<T>::quiet_NaN();
-    EXPECT_EQ(repair(task.get(), T()), SSErrorEigenvalues);
+    EXPECT_EQ(repair<T>(task.get(), 0, SSMethodRepair), SSErrorEigenvalues);
     task.set_integers(SSParParamCorStorage, {3});
-    EXPECT_EQ(repair(task.get(), T()), SSErrorStorageCode);
+    EXPECT_EQ(repair<T>(task.get(), 0, SSMethodRepair), SSErrorStorageCode);
   }
 }
 
@@ -241,7 +237,7 @@ TYPED_TEST(Covariance, RepairLasts) {
       cor[i * p + j] = cor[j * p + i] = i == j ? T(1) : T(int(random() % 2001) - 1000) / 1000;
   }
   const std::vector<T>& repaired = task.matrix(SSParParamCor, SSParParamCorStorage);
-  ASSERT_EQ(repair(task.get(), T()), SSOk);
+  ASSERT_EQ(repair<T>(task.get(), 0, SSMethodRepair), SSOk);
   std::copy(repaired.begin(), repaired.end(), cor.begin());
   // A Cholesky factor exists.
   for (int j = 0; j < p; ++j) {

@@ -12,18 +12,21 @@
 
 namespace test {
 
-inline auto new_task(SSTask** t, const void* p, const void* n, const void* s, const double* x, const double* w,
-                     const void* selection, std::uint32_t wide) {
-  return __kaddSSNewTask(t, p, n, s, x, w, selection, wide);
+// The entry point of a precision.
+template <class T>
+constexpr auto entry(auto for_double, auto for_float) {
+  if constexpr (sizeof(T) == 8) {
+    return for_double;
+  } else {
+    return for_float;
+  }
 }
-inline auto new_task(SSTask** t, const void* p, const void* n, const void* s, const float* x, const float* w,
-                     const void* selection, std::uint32_t wide) {
-  return __kadsSSNewTask(t, p, n, s, x, w, selection, wide);
-}
-inline auto edit_task(SSTask* t, int parameter, const double* a) { return __kaddSSEditTask(t, parameter, a); }
-inline auto edit_task(SSTask* t, int parameter, const float* a) { return __kadsSSEditTask(t, parameter, a); }
-inline auto basic(double) { return _kaddSSBasic; }
-inline auto basic(float) { return _kadsSSBasic; }
+template <class T>
+constexpr auto new_task = entry<T>(__kaddSSNewTask, __kadsSSNewTask);
+template <class T>
+constexpr auto edit_task = entry<T>(__kaddSSEditTask, __kadsSSEditTask);
+template <class T>
+constexpr auto basic = entry<T>(_kaddSSBasic, _kadsSSBasic);
 
 // Observations come as rows of p values; in the storage SSRows the task sees them turned.
 template <class T>
@@ -48,11 +51,11 @@ class Task {
     }
     if (!task_) {
       EXPECT_EQ(
-          new_task(&task_, &p_, &n_, &storage_, x_.data(), weights.empty() ? nullptr : weights_.data(), nullptr, 0),
+          new_task<T>(&task_, &p_, &n_, &storage_, x_.data(), weights.empty() ? nullptr : weights_.data(), nullptr, 0),
           SSOk);
     } else {
-      edit_task(task_, SSParObservations, x_.data());
-      if (!weights.empty()) edit_task(task_, SSParWeights, weights_.data());
+      edit_task<T>(task_, SSParObservations, x_.data());
+      if (!weights.empty()) edit_task<T>(task_, SSParWeights, weights_.data());
     }
   }
 
@@ -61,9 +64,12 @@ class Task {
   std::vector<T>& array(SSParameter parameter, int size, T value = 0) {
     auto [found, made] = arrays_.try_emplace(parameter, size, value);
     if (made) {
-      EXPECT_EQ(edit_task(task_, parameter, found->second.data()), SSOk);
+      EXPECT_EQ(edit_task<T>(task_, parameter, found->second.data()), SSOk);
     }
     return found->second;
+  }
+  void provide(const std::vector<SSParameter>& parameters) {
+    for (SSParameter parameter : parameters) (*this)[parameter];
   }
   std::vector<T>& matrix(SSParameter parameter, SSParameter storage, int form = SSFull) {
     set_integers(storage, {form});
@@ -75,7 +81,7 @@ class Task {
   }
 
   int basic(std::uint64_t estimates, std::uint64_t method, const ThreaderTable& threader = serial) {
-    return test::basic(T())(task_, estimates, method, &threader);
+    return test::basic<T>(task_, estimates, method, &threader);
   }
   // Makes the arrays that the estimates need besides their own.
   int basic_with_arrays(std::uint64_t estimates, std::uint64_t method, const ThreaderTable& threader = serial) {

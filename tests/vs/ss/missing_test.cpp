@@ -159,8 +159,8 @@ class Imputation : public testing::Test {};
 using Precisions = testing::Types<double, float>;
 TYPED_TEST_SUITE(Imputation, Precisions);
 
-int impute(SSTask* t, double, int method = SSMethodMissing) { return _kaddSSMissingValues(t, 0, method); }
-int impute(SSTask* t, float, int method = SSMethodMissing) { return _kadsSSMissingValues(t, 0, method); }
+template <class T>
+constexpr auto impute = test::entry<T>(_kaddSSMissingValues, _kadsSSMissingValues);
 
 template <class T>
 T gap() {
@@ -197,15 +197,15 @@ TYPED_TEST(Imputation, FillsGapsWithTheRightUncertainty) {
     int estimates_size = imputations * draws * record;
     std::vector<T> parameters = {0, draws, 0, imputations, gaps}, values(values_size), estimates(estimates_size);
     SSTask* task;
-    test::new_task(&task, &p, &count, &code, x.data(), nullptr, nullptr, 0);
+    test::new_task<T>(&task, &p, &count, &code, x.data(), nullptr, nullptr, 0);
     for (const auto& [which, integer] :
          {std::pair{SSParMvParamCount, &five}, {SSParMvCountC, &values_size}, {SSParMvCountD, &estimates_size}}) {
       __kadiSSEditTask(task, which, integer);
     }
-    test::edit_task(task, SSParMvParams, parameters.data());
-    test::edit_task(task, SSParMvArrayC, values.data());
-    test::edit_task(task, SSParMvArrayD, estimates.data());
-    ASSERT_EQ(impute(task, T()), SSOk);
+    test::edit_task<T>(task, SSParMvParams, parameters.data());
+    test::edit_task<T>(task, SSParMvArrayC, values.data());
+    test::edit_task<T>(task, SSParMvArrayD, estimates.data());
+    ASSERT_EQ(impute<T>(task, 0, SSMethodMissing), SSOk);
 
     for (int i = 0; i < 2 * n; ++i) {
       if (before[i] == before[i]) {
@@ -239,9 +239,9 @@ TYPED_TEST(Imputation, FillsGapsWithTheRightUncertainty) {
     const int all = imputations * draws;
     for (int k = 0; k < all; ++k) sum += estimates[k * record] - 1000.;
     for (int k = 0; k < all; ++k) squares += std::pow(estimates[k * record] - 1000. - sum / all, 2);
-    EXPECT_NEAR(std::sqrt(squares / all), 1 / std::sqrt(n), 0.012);  // the uncertainty of the first mean
-    EXPECT_NEAR(estimates[2], 1, 0.3);                               // its variance
-    EXPECT_EQ(impute(task, T()), SSErrorMvMissingCount);             // nothing is missing any more
+    EXPECT_NEAR(std::sqrt(squares / all), 1 / std::sqrt(n), 0.012);         // the uncertainty of the first mean
+    EXPECT_NEAR(estimates[2], 1, 0.3);                                      // its variance
+    EXPECT_EQ(impute<T>(task, 0, SSMethodMissing), SSErrorMvMissingCount);  // nothing is missing any more
     values_of.push_back(values);
     __kadSSDeleteTask(&task);
   }
@@ -264,7 +264,7 @@ TYPED_TEST(Imputation, PriorAndStart) {
   task.set_integers(SSParMvCountD, {5});
   task.set_integers(SSParMvCountC, {n / 4});
   const std::vector<T>&estimate = task.array(SSParMvArrayD, 5), &values = task.array(SSParMvArrayC, n / 4);
-  ASSERT_EQ(impute(task.get(), T()), SSOk);
+  ASSERT_EQ(impute<T>(task.get(), 0, SSMethodMissing), SSOk);
   for (const T value : values) EXPECT_NEAR(value, 1000, 5);
   // The prior's means, and its scale over its degrees of freedom.
   const double expected[] = {990, 1010, 4, 1, 9};
@@ -274,7 +274,7 @@ TYPED_TEST(Imputation, PriorAndStart) {
 TYPED_TEST(Imputation, Refuses) {
   using T = TypeParam;
   test::Task<T> task(1, {1, 3, gap<T>(), std::numeric_limits<T>::quiet_NaN()});
-  const auto status = [&](int method = SSMethodMissing) { return impute(task.get(), T(), method); };
+  const auto status = [&](int method = SSMethodMissing) { return impute<T>(task.get(), 0, method); };
   EXPECT_EQ(status(), SSErrorMvParams);
   std::vector<T>& parameters = task.array(SSParMvParams, 5);
   EXPECT_EQ(status(), SSErrorMvParamCount);

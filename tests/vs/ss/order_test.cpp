@@ -15,19 +15,18 @@ class Order : public testing::Test {};
 using Precisions = testing::Types<double, float>;
 TYPED_TEST_SUITE(Order, Precisions);
 
-#define CALL(name)                                                                                            \
-  int name(SSTask* t, double, std::uint64_t estimates, std::uint64_t method, const ThreaderTable* threader) { \
-    return _kaddSS##name(t, estimates, method, threader);                                                     \
-  }                                                                                                           \
-  int name(SSTask* t, float, std::uint64_t estimates, std::uint64_t method, const ThreaderTable* threader) {  \
-    return _kadsSS##name(t, estimates, method, threader);                                                     \
-  }
-CALL(Quantiles)
-CALL(Sort)
-CALL(StreamQuantiles)
-CALL(Minmax)
-CALL(MAD)
-CALL(WMedian)
+template <class T>
+constexpr auto Quantiles = test::entry<T>(_kaddSSQuantiles, _kadsSSQuantiles);
+template <class T>
+constexpr auto Sort = test::entry<T>(_kaddSSSort, _kadsSSSort);
+template <class T>
+constexpr auto StreamQuantiles = test::entry<T>(_kaddSSStreamQuantiles, _kadsSSStreamQuantiles);
+template <class T>
+constexpr auto Minmax = test::entry<T>(_kaddSSMinmax, _kadsSSMinmax);
+template <class T>
+constexpr auto MAD = test::entry<T>(_kaddSSMAD, _kadsSSMAD);
+template <class T>
+constexpr auto WMedian = test::entry<T>(_kaddSSWMedian, _kadsSSWMedian);
 
 template <class T>
 constexpr T infinity = std::numeric_limits<T>::infinity();
@@ -72,7 +71,7 @@ TYPED_TEST(Order, QuantilesAndOrderStatistics) {
         task.set_integers(SSParQuantileOrderCount, {int(m)});
         std::copy_n(many.begin(), m, task.array(SSParQuantileOrders, int(m)).begin());
         const std::vector<T>& quantiles = task.array(SSParQuantiles, int(3 * m));
-        ASSERT_EQ(Quantiles(task.get(), T(), SSEstQuantiles, 1, &test::threaded), SSOk);
+        ASSERT_EQ(Quantiles<T>(task.get(), SSEstQuantiles, 1, &test::threaded), SSOk);
         for (int j = 0; j < 3; ++j) {
           const std::vector<T> values = sorted(x, j);
           for (std::size_t k = 0; k < m; ++k) {
@@ -84,7 +83,7 @@ TYPED_TEST(Order, QuantilesAndOrderStatistics) {
         task.set_integers(SSParVarSelection, {1, 0, 1});
         task.set_integers(SSParOrderStatsStorage, {storage ^ SSRows ^ SSColumns});
         const std::vector<T>& stats = task.array(SSParOrderStats, 3 * n, T(-9));
-        ASSERT_EQ(Quantiles(task.get(), T(), SSEstQuantiles | SSEstOrderStats, 1, &test::serial), SSOk);
+        ASSERT_EQ(Quantiles<T>(task.get(), SSEstQuantiles | SSEstOrderStats, 1, &test::serial), SSOk);
         for (std::size_t k = 0; k < m; ++k) ASSERT_EQ(quantiles[m + k], all[2 * m + k]);
         for (int i = 0; i < 3; ++i) {
           const std::vector<T> values = i < 2 ? sorted(x, 2 * i) : std::vector<T>(n, T(-9));
@@ -101,7 +100,7 @@ TYPED_TEST(Order, QuantilesNextToInfinities) {
   task.set_integers(SSParQuantileOrderCount, {3});
   task.array(SSParQuantileOrders, 3) = {0, T(0.5), 1};
   const std::vector<T>& quantiles = task.array(SSParQuantiles, 3);
-  EXPECT_EQ(Quantiles(task.get(), T(), SSEstQuantiles, 1, nullptr), SSOk);
+  EXPECT_EQ(Quantiles<T>(task.get(), SSEstQuantiles, 1, nullptr), SSOk);
   EXPECT_EQ(quantiles, (std::vector<T>{-infinity<T>, 2, infinity<T>}));
 }
 
@@ -109,9 +108,9 @@ TYPED_TEST(Order, QuantilesRefuse) {
   using T = TypeParam;
   test::Task<T> task(1, {1, 2, 3});
   const auto status = [&](std::uint64_t estimates, int method = 1) {
-    return Quantiles(task.get(), T(), estimates, method, &test::serial);
+    return Quantiles<T>(task.get(), estimates, method, &test::serial);
   };
-  EXPECT_EQ(Quantiles(nullptr, T(), 0, 1, nullptr), SSErrorTask);
+  EXPECT_EQ(Quantiles<T>(nullptr, 0, 1, nullptr), SSErrorTask);
   EXPECT_EQ(status(SSEstQuantiles, 0), SSErrorQuantiles);
   const std::vector<T>& quantiles = task.array(SSParQuantiles, 1, T(-9));
   EXPECT_EQ(status(SSEstQuantiles), SSErrorQuantileOrders);
@@ -144,10 +143,10 @@ TYPED_TEST(Order, SortsByBitsAndInPlace) {
   expected.insert(expected.end(), {infinity<T>, nan<T>});
   int p = 1, n = 300, storage = SSRows, other = SSColumns, selection = 1;
   SSTask* task;
-  test::new_task(&task, &p, &n, &storage, x.data(), nullptr, nullptr, 0);
-  const auto status = [&](int method = SSMethodSort) { return Sort(task, T(), 0, method, &test::serial); };
+  test::new_task<T>(&task, &p, &n, &storage, x.data(), nullptr, nullptr, 0);
+  const auto status = [&](int method = SSMethodSort) { return Sort<T>(task, 0, method, &test::serial); };
   EXPECT_EQ(status(), SSErrorSortedObs);
-  test::edit_task(task, SSParSortedObs, x.data());
+  test::edit_task<T>(task, SSParSortedObs, x.data());
   EXPECT_EQ(status(), SSErrorSortedObsStorage);
   __kadiSSEditTask(task, SSParSortedObsStorage, &other);
   EXPECT_EQ(status(), SSErrorSortedObsStorage);
@@ -178,12 +177,12 @@ TYPED_TEST(Order, ExtremesGoOnFromTheResults) {
       const auto half = x.begin() + p * 50;
       test::Task<T> task(p, {x.begin(), half}, storage);
       std::vector<T>&low = task.array(SSParMinimum, p, infinity<T>), &high = task.array(SSParMaximum, p, -infinity<T>);
-      EXPECT_EQ(Minmax(task.get(), T(), SSEstMinimum | SSEstMaximum, 1, nullptr), SSOk);
+      EXPECT_EQ(Minmax<T>(task.get(), SSEstMinimum | SSEstMaximum, 1, nullptr), SSOk);
       const std::vector<T> rest(half, x.end());
       int n = 67;
       task.set(rest);
       __kadiSSEditTask(task.get(), SSParObsCount, &n);
-      EXPECT_EQ(Minmax(task.get(), T(), SSEstMinimum | SSEstMaximum, 2, nullptr), SSOk);
+      EXPECT_EQ(Minmax<T>(task.get(), SSEstMinimum | SSEstMaximum, 2, nullptr), SSOk);
       EXPECT_EQ(low, least);
       EXPECT_EQ(high, largest);
       // Only the selected variables, and only what is asked for.
@@ -192,11 +191,11 @@ TYPED_TEST(Order, ExtremesGoOnFromTheResults) {
       std::vector<int> selection(p, 1);
       selection[0] = 0;
       task.set_integers(SSParVarSelection, selection);
-      EXPECT_EQ(Minmax(task.get(), T(), SSEstMinimum, 1, nullptr), SSOk);
+      EXPECT_EQ(Minmax<T>(task.get(), SSEstMinimum, 1, nullptr), SSOk);
       EXPECT_EQ(low[0], infinity<T>);
       EXPECT_EQ(low[p - 1]<infinity<T>, p> 1);
       EXPECT_EQ(high, std::vector<T>(p, 0));
-      EXPECT_EQ(Minmax(task.get(), T(), SSEstMinimum, 0x100, nullptr), SSErrorMethod);
+      EXPECT_EQ(Minmax<T>(task.get(), SSEstMinimum, 0x100, nullptr), SSErrorMethod);
     }
   }
   // The first zero, though others are equal to it.
@@ -206,7 +205,7 @@ TYPED_TEST(Order, ExtremesGoOnFromTheResults) {
   std::fill_n(zeros.begin() + 1, 4, T(2));
   test::Task<T> task(1, zeros);
   const std::vector<T>& least = task.array(SSParMinimum, 1, infinity<T>);
-  EXPECT_EQ(Minmax(task.get(), T(), SSEstMinimum, 1, nullptr), SSOk);
+  EXPECT_EQ(Minmax<T>(task.get(), SSEstMinimum, 1, nullptr), SSOk);
   EXPECT_TRUE(least[0] == 0 && std::signbit(least[0]));
 }
 
@@ -217,7 +216,7 @@ TYPED_TEST(Order, AbsoluteDeviations) {
     test::Task<T> task(2, x, storage, {1, 1, 2, 4});
     const std::uint64_t both = SSEstMedianAbsDev | SSEstMeanAbsDev;
     const auto status = [&](std::uint64_t estimates, int method) {
-      return MAD(task.get(), T(), estimates, method, &test::threaded);
+      return MAD<T>(task.get(), estimates, method, &test::threaded);
     };
     EXPECT_EQ(status(both, 1), SSErrorMedianAbsDev);
     const std::vector<T>& median = task[SSParMedianAbsDev];
@@ -234,7 +233,7 @@ TYPED_TEST(Order, AbsoluteDeviations) {
   }
   test::Task<T> task(1, {nan<T>, 1, 3}, SSColumns, {0, 1, 1});
   const std::vector<T>& mean = task[SSParMeanAbsDev];
-  EXPECT_EQ(MAD(task.get(), T(), SSEstMeanAbsDev, 1, nullptr), SSOk);
+  EXPECT_EQ(MAD<T>(task.get(), SSEstMeanAbsDev, 1, nullptr), SSOk);
   EXPECT_EQ(mean[0], 1);
 }
 
@@ -256,11 +255,11 @@ TYPED_TEST(Order, WeightedMedians) {
     test::Task<T> task(1, c.x, SSColumns, c.weights);
     task.array(SSParQuantileOrders, 1) = {T(0.5)};
     const std::vector<T>& median = task[SSParQuantiles];
-    EXPECT_EQ(WMedian(task.get(), T(), 0, 0, nullptr), SSOk);
+    EXPECT_EQ(WMedian<T>(task.get(), 0, 0, nullptr), SSOk);
     EXPECT_NEAR(median[0], c.median, c.median * std::numeric_limits<T>::epsilon()) << &c - cases;
   }
   test::Task<T> unweighted(1, {1, 2});
-  EXPECT_EQ(WMedian(unweighted.get(), T(), 0, 0, nullptr), SSErrorWeights);
+  EXPECT_EQ(WMedian<T>(unweighted.get(), 0, 0, nullptr), SSErrorWeights);
 }
 
 TYPED_TEST(Order, StreamQuantiles) {
@@ -280,13 +279,13 @@ TYPED_TEST(Order, StreamQuantiles) {
       const std::vector<T>& quantiles = task.array(SSParStreamQuantiles, 12);
       for (int at = 0; at < n; at += portion) {
         int count = std::min(portion, n - at);
-        test::edit_task(task.get(), SSParObservations, &x[3 * at]);
+        test::edit_task<T>(task.get(), SSParObservations, &x[3 * at]);
         __kadiSSEditTask(task.get(), SSParObsCount, &count);
-        ASSERT_EQ(StreamQuantiles(task.get(), T(), 0, SSMethodStreamAdd, &test::threaded), SSOk);
+        ASSERT_EQ(StreamQuantiles<T>(task.get(), 0, SSMethodStreamAdd, &test::threaded), SSOk);
       }
       int none = 0;
       __kadiSSEditTask(task.get(), SSParObsCount, &none);
-      ASSERT_EQ(StreamQuantiles(task.get(), T(), 0, SSMethodStreamAnswer, nullptr), SSOk);
+      ASSERT_EQ(StreamQuantiles<T>(task.get(), 0, SSMethodStreamAnswer, nullptr), SSOk);
       if (first.empty()) first = quantiles;
       EXPECT_EQ(quantiles, first) << portion;  // however the data are cut
       for (int i = 0; i < 2; ++i) {
@@ -297,10 +296,10 @@ TYPED_TEST(Order, StreamQuantiles) {
         }
       }
       task.set_integers(SSParVarSelection, {1, 1, 1});
-      EXPECT_EQ(StreamQuantiles(task.get(), T(), 0, SSMethodStreamAnswer, nullptr), SSErrorVarSelection);
+      EXPECT_EQ(StreamQuantiles<T>(task.get(), 0, SSMethodStreamAnswer, nullptr), SSErrorVarSelection);
       __kadSQuantilesFreeBuffers(task.get());
       __kadSQuantilesFreeBuffers(task.get());
-      EXPECT_EQ(StreamQuantiles(task.get(), T(), 0, SSMethodStreamAnswer, nullptr), SSOk);
+      EXPECT_EQ(StreamQuantiles<T>(task.get(), 0, SSMethodStreamAnswer, nullptr), SSOk);
     }
   }
 }
@@ -309,7 +308,7 @@ TYPED_TEST(Order, StreamQuantilesOfFewValuesAndRefusals) {
   using T = TypeParam;
   test::Task<T> task(1, {10, 3, 1, 7, 5, 4, 6, 8, 9, 2});
   const auto status = [&](int method = SSMethodStreamAnswer) {
-    return StreamQuantiles(task.get(), T(), 0, method, &test::serial);
+    return StreamQuantiles<T>(task.get(), 0, method, &test::serial);
   };
   EXPECT_EQ(status(), SSErrorStreamQuantiles);
   const std::vector<T>& median = task[SSParStreamQuantiles];
@@ -352,7 +351,7 @@ TYPED_TEST(Order, StreamQuantilesOfFewValuesAndRefusals) {
   blocks.array(SSParStreamQuantileOrders, 1) = {1};
   blocks.array(SSParStreamParams, 1) = {T(0.25)};
   const std::vector<T>& largest = blocks[SSParStreamQuantiles];
-  EXPECT_EQ(StreamQuantiles(blocks.get(), T(), 0, SSMethodStreamAnswer, nullptr), SSOk);
+  EXPECT_EQ(StreamQuantiles<T>(blocks.get(), 0, SSMethodStreamAnswer, nullptr), SSOk);
   EXPECT_EQ(largest[0], sizeof(T) == 8 ? 33 : 35);
 }
 

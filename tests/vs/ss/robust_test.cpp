@@ -13,18 +13,10 @@ class Robust : public testing::Test {};
 using Precisions = testing::Types<double, float>;
 TYPED_TEST_SUITE(Robust, Precisions);
 
-int detect(SSTask* t, double, const ThreaderTable* threader) {
-  return _kaddSSOutliersDetection(t, 0, SSMethodOutliers, threader);
-}
-int detect(SSTask* t, float, const ThreaderTable* threader) {
-  return _kadsSSOutliersDetection(t, 0, SSMethodOutliers, threader);
-}
-int estimate(SSTask* t, double, const ThreaderTable* threader) {
-  return _kaddSSRobustCovariance(t, 0, SSMethodRobust, threader);
-}
-int estimate(SSTask* t, float, const ThreaderTable* threader) {
-  return _kadsSSRobustCovariance(t, 0, SSMethodRobust, threader);
-}
+template <class T>
+constexpr auto detect = test::entry<T>(_kaddSSOutliersDetection, _kadsSSOutliersDetection);
+template <class T>
+constexpr auto estimate = test::entry<T>(_kaddSSRobustCovariance, _kadsSSRobustCovariance);
 
 // Normal observations of p variables, of which every `each`-th lies far off; 0 for none.
 template <class T>
@@ -51,7 +43,7 @@ TYPED_TEST(Robust, FindsPlantedOutliersAtAnyScale) {
         const int n = 2000;
         test::Task<T> task(p, cloud<T>(p, n, 10, 20, mean, deviation), storage);
         const std::vector<T>& weights = task.array(SSParOutlierWeights, n, T(-9));
-        ASSERT_EQ(detect(task.get(), T(), &test::threaded), SSOk);
+        ASSERT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, &test::threaded), SSOk);
         int condemned = 0;
         for (int i = 0; i < n; ++i) {
           if (i % 10 == 0) {
@@ -77,7 +69,7 @@ TYPED_TEST(Robust, DoesNotCondemnCleanData) {
       for (T& value : x) value = digits ? std::round(value * T(digits)) / T(digits) : value;
       test::Task<T> task(p, x);
       const std::vector<T>& weights = task.array(SSParOutlierWeights, n);
-      failed += detect(task.get(), T(), nullptr) != SSOk;
+      failed += detect<T>(task.get(), 0, SSMethodOutliers, nullptr) != SSOk;
       int outliers = 0;
       for (const T weight : weights) outliers += weight == 0;
       condemned += 2 * outliers > n;
@@ -93,9 +85,9 @@ TYPED_TEST(Robust, OutliersWithWeightsNaNsAndParameters) {
   std::vector<T> x = cloud<T>(2, n, 30, 20, 0, 1), own(n, T(0.5));
   x[2 * 7] = std::numeric_limits<T>::quiet_NaN();
   test::Task<T> task(2, x, SSColumns, own);
-  EXPECT_EQ(detect(task.get(), T(), nullptr), SSErrorOutlierWeights);
+  EXPECT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, nullptr), SSErrorOutlierWeights);
   const std::vector<T>& weights = task.array(SSParOutlierWeights, n);
-  ASSERT_EQ(detect(task.get(), T(), nullptr), SSOk);
+  ASSERT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, nullptr), SSOk);
   EXPECT_EQ(weights[7], 0);
   EXPECT_EQ(weights[30], 0);
   int kept = 0;
@@ -107,12 +99,12 @@ TYPED_TEST(Robust, OutliersWithWeightsNaNsAndParameters) {
   // A tiny alpha keeps all but the planted ones and the NaN.
   task.set_integers(SSParOutlierParamCount, {3});
   task.array(SSParOutlierParams, 3) = {2, T(1e-6), T(0.005)};
-  ASSERT_EQ(detect(task.get(), T(), nullptr), SSOk);
+  ASSERT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, nullptr), SSOk);
   for (int i = 0; i < n; ++i) EXPECT_EQ(weights[i] == 0, i == 7 || i % 30 == 0) << i;
 
   test::Task<T> few(2, std::vector<T>(18));
   few.array(SSParOutlierWeights, 9);
-  EXPECT_EQ(detect(few.get(), T(), nullptr), SSErrorObsCount);
+  EXPECT_EQ(detect<T>(few.get(), 0, SSMethodOutliers, nullptr), SSErrorObsCount);
 }
 
 TEST(Biweight, Constants) {
@@ -142,7 +134,7 @@ TYPED_TEST(Robust, MeanAndCovarianceWithstandOutliers) {
         test::Task<T> task(p, cloud<T>(p, 4000, 5, 50, mean, deviation), form == SSUpper ? SSRows : SSColumns);
         const std::vector<T>&centre = task[SSParRobustMean],
               &cov = task.matrix(SSParRobustCov, SSParRobustCovStorage, form);
-        ASSERT_EQ(estimate(task.get(), T(), &test::threaded), SSOk);
+        ASSERT_EQ(estimate<T>(task.get(), 0, SSMethodRobust, &test::threaded), SSOk);
         for (int j = 0; j < p; ++j) EXPECT_NEAR((centre[j] - mean) / deviation, 0, 0.12);
         // Variances come out somewhat high; correlations are 0.36.
         const double variance = cov[0] / deviation / deviation;
@@ -157,17 +149,17 @@ TYPED_TEST(Robust, MeanAndCovarianceWithstandOutliers) {
 TYPED_TEST(Robust, EstimateRefuses) {
   using T = TypeParam;
   test::Task<T> few(2, std::vector<T>(8));
-  EXPECT_EQ(estimate(few.get(), T(), nullptr), SSErrorObsCount);
+  EXPECT_EQ(estimate<T>(few.get(), 0, SSMethodRobust, nullptr), SSErrorObsCount);
   test::Task<T> task(1, std::vector<T>(50, T(3)));
-  EXPECT_EQ(estimate(task.get(), T(), nullptr), SSErrorRobustMean);
+  EXPECT_EQ(estimate<T>(task.get(), 0, SSMethodRobust, nullptr), SSErrorRobustMean);
   task[SSParRobustMean];
-  EXPECT_EQ(estimate(task.get(), T(), nullptr), SSErrorRobustCov);
+  EXPECT_EQ(estimate<T>(task.get(), 0, SSMethodRobust, nullptr), SSErrorRobustCov);
   task[SSParRobustCov];
-  EXPECT_EQ(estimate(task.get(), T(), nullptr), SSErrorRobustCovStorage);
+  EXPECT_EQ(estimate<T>(task.get(), 0, SSMethodRobust, nullptr), SSErrorRobustCovStorage);
   task.set_integers(SSParRobustCovStorage, {3});
-  EXPECT_EQ(estimate(task.get(), T(), nullptr), SSErrorStorageCode);
+  EXPECT_EQ(estimate<T>(task.get(), 0, SSMethodRobust, nullptr), SSErrorStorageCode);
   task.set_integers(SSParRobustCovStorage, {0});
-  EXPECT_EQ(estimate(task.get(), T(), nullptr), SSErrorNoResult);  // all observations are alike
+  EXPECT_EQ(estimate<T>(task.get(), 0, SSMethodRobust, nullptr), SSErrorNoResult);  // all observations are alike
 }
 
 }  // namespace
