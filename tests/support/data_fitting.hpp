@@ -20,6 +20,9 @@ namespace test {
   inline int edit_array(DfTask* task, std::int64_t field, T* array) {                                                 \
     return qor_df_kernel_##t##EditPtr(task, field, array);                                                            \
   }                                                                                                                   \
+  inline int edit_row(DfTask* task, std::int64_t field, std::int64_t function, T* array) {                            \
+    return qor_df_kernel_##t##EditIdxPtr(task, field, function, array);                                               \
+  }                                                                                                                   \
   inline int query_array(DfTask* task, std::int64_t field, T** array) {                                               \
     return qor_df_kernel_##t##QueryPtr(task, field, array);                                                           \
   }                                                                                                                   \

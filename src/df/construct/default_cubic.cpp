@@ -114,7 +114,7 @@ int construct(const DfTask* task) {
   if (ends.left == End::Periodic && !task->bc) return DfNoBoundaryConditions;
   if (!task->ic) return DfNoInternalConditions;
   if (const DfStatus status = check_functions(*task)) return status;
-  if (const DfStatus status = check_coefficients(*task)) return status;
+  if (const DfStatus status = check_coefficients(*task, 4, nx - 1)) return status;
 
   const T* x = points<T>(*task);
   const T* s = internal_conditions<T>(*task) - 1;

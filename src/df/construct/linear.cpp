@@ -39,7 +39,7 @@ int construct(const DfTask* task, std::int64_t method, const ThreaderTable* thre
   if (nx < 2) return DfBadPointCount;
   if (!valid_storage(task->y_hint)) return DfBadFunctionStorage;
   if (const DfStatus status = check_functions(*task)) return status;
-  if (const DfStatus status = check_coefficients(*task)) return status;
+  if (const DfStatus status = check_coefficients(*task, 2, nx - 1)) return status;
   if (task->bc_type == DfBcPeriodic && !all_periodic<T>(*task)) return DfNotPeriodic;
 
   const T* x = points<T>(*task);

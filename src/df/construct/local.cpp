@@ -132,7 +132,7 @@ int construct(const DfTask* task, const ThreaderTable* threading) {
   if (hermite && ends.left == End::Periodic && !task->bc) return DfNoBoundaryConditions;
   if (hermite && !task->ic) return DfNoInternalConditions;
   if (const DfStatus status = check_functions(*task)) return status;
-  if (const DfStatus status = check_coefficients(*task)) return status;
+  if (const DfStatus status = check_coefficients(*task, 4, task->nx - 1)) return status;
   if (ends.left == End::Periodic && !all_periodic<T>(*task)) return DfNotPeriodic;
   const Steps<T> steps(*task);
   const bool small = task->nx * function_count(*task) < 512;

@@ -16,7 +16,7 @@ int construct(const DfTask* task, std::int64_t method, const ThreaderTable* thre
   if (const DfStatus status = find_ends(*task, ends)) return status;
   if (ends.left == End::None) return DfBadBoundaryType;
   if (const DfStatus status = check_functions(*task)) return status;
-  if (const DfStatus status = check_coefficients(*task)) return status;
+  if (const DfStatus status = check_coefficients(*task, 4, last)) return status;
   const bool periodic = ends.left == End::Periodic;
   if (periodic && nx > 3 && !all_periodic<T>(*task)) return DfNotPeriodic;
 

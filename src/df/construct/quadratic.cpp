@@ -135,7 +135,7 @@ int construct(const DfTask* task) {
   }
   if (!task->bc) return DfNoBoundaryConditions;
   if (const DfStatus status = check_functions(*task)) return status;
-  if (const DfStatus status = check_coefficients(*task)) return status;
+  if (const DfStatus status = check_coefficients(*task, 3, task->type == 1 ? task->nx : task->nx - 1)) return status;
   if (task->type == 1) return construct_between_knots<T>(*task, ends);
   for (std::int64_t j = 0; j < function_count(*task); ++j) construct_on_intervals<T>(*task, j);
   return DfOk;

@@ -3,7 +3,7 @@
 #include "df/integrate/integrals.hpp"
 #include "df/search/search.hpp"
 #include "df/task/blocks.hpp"
-#include "platform/buffer.hpp"
+#include "df/task/scratch.hpp"
 
 namespace qor::df {
 namespace {
@@ -61,7 +61,7 @@ class Integration {
     return q_.r[by_function ? function * q_.count + pair : pair * functions_ + function];
   }
   Function<T> function(std::int64_t j) const {
-    const bool pieces = has_coefficients(kind_) && task_.coeff_rows;
+    const bool pieces = has_coefficients(kind_) && task_.coeff.at;
     return {pieces_,         pieces ? coefficients<T>(task_, j) : nullptr,
             task_.order,     has_coefficients(kind_) ? Values<T>{} : values<T>(task_, j),
             with_callbacks_, peaks_known_};
@@ -70,7 +70,7 @@ class Integration {
   Pair<T> pair(T left, T right, std::int64_t left_cell, std::int64_t right_cell) const;
   T integrate(const auto& sums, std::int64_t function, const Pair<T>& pair) const;
   int integrate_parts(const Pair<T>& pair, std::int64_t at, T* own, int status) const;
-  int blocks(std::int64_t first, std::int64_t end) const;
+  int blocks(std::int64_t first, std::int64_t end, T* own) const;
   bool find_peaks();
 
   const DfTask& task_;
@@ -192,12 +192,7 @@ int Integration<T>::integrate_parts(const Pair<T>& pair, std::int64_t at, T* own
 }
 
 template <class T>
-int Integration<T>::blocks(std::int64_t first, std::int64_t end) const {
-  T frame[max_block];
-  const Buffer<T> heap = with_callbacks_ && functions_ > max_block ? Buffer<T>({functions_}) : Buffer<T>();
-  if (with_callbacks_ && functions_ > max_block && !heap) return DfNoMemory;
-  T* own = heap ? heap.get() : frame;
-
+int Integration<T>::blocks(std::int64_t first, std::int64_t end, T* own) const {
   std::int64_t cursor[2] = {};
   int status = DfOk;
   for (int count; first < end; first += count) {
@@ -243,13 +238,17 @@ int Integration<T>::blocks(std::int64_t first, std::int64_t end) const {
 template <class T>
 int Integration<T>::run(const ThreaderTable* threading) {
   if (!find_peaks()) return DfNoMemory;
-  const std::int64_t limit = thread_limit(threading);
   // By method; sorted limits are found so fast that threads pay later.
   constexpr std::int64_t least[] = {256, 384, 640, 512, 256, 640, 640};
   const std::int64_t worthwhile = std::max(least[int(search_[0].method)], least[int(search_[1].method)]);
-  if (limit < 2 || q_.count < worthwhile) return blocks(0, q_.count);
-  return run_in_blocks(threading, q_.count, limit, max_block, 8, limit,
-                       [&](std::int64_t first, std::int64_t end, std::int64_t) { return blocks(first, end); });
+  const std::int64_t threads = q_.count < worthwhile ? 1 : thread_limit(threading);
+  const Scratch<T, 128> own({threads, with_callbacks_ ? functions_ : 0});  // for each thread what a callback writes
+  if (!own) return DfNoMemory;
+  if (threads < 2) return blocks(0, q_.count, own.get());
+  return run_in_blocks(threading, q_.count, threads, max_block, 8, threads,
+                       [&](std::int64_t first, std::int64_t end, std::int64_t thread) {
+                         return blocks(first, end, own.get() + thread * functions_);
+                       });
 }
 
 template <class T>
@@ -269,10 +268,8 @@ int integrate(const DfTask* task, Request<T> q, const ThreaderTable* threading) 
       q.result_hint != DfResultsSeparate) {
     return DfBadIntegralLayout;
   }
-  if (!has_coefficients(kind)) {
-    if (const DfStatus status = check_functions(*task)) return status;
-  } else if (!all_callbacks) {
-    if (const DfStatus status = check_coefficients(*task)) return status;
+  if (!all_callbacks || !has_coefficients(kind)) {
+    if (const DfStatus status = check_spline(*task, kind)) return status;
   }
   q.count = std::max<std::int64_t>(q.count, 0);
   return Integration<T>(*task, q, kind, search).run(threading);

@@ -2,7 +2,7 @@
 #include "df/interp/evaluate.hpp"
 #include "df/search/search.hpp"
 #include "df/task/blocks.hpp"
-#include "platform/buffer.hpp"
+#include "df/task/scratch.hpp"
 
 namespace qor::df {
 namespace {
@@ -54,7 +54,11 @@ class Interpolation {
   bool cells_given() const { return q_.request == DfRequestAtCells; }
   bool cells_wanted() const { return q_.request & DfRequestCells; }
   bool direct() const { return q_.result_hint == DfResultsByFunction; }
-  std::int64_t slice() const { return functions_ * orders_ * std::min<std::int64_t>(q_.count, block_sites); }
+  // A block's results where they can't be written to their place at once: those to be laid out otherwise, and what a
+  // callback writes.
+  std::int64_t results() const { return functions_ * orders_ * std::min<std::int64_t>(q_.count, block_sites); }
+  std::int64_t staged() const { return direct() ? 0 : results(); }
+  std::int64_t scratch() const { return staged() + (grouped_ ? results() : 0); }
 
   std::int64_t integer(const void* array, std::int64_t i) const {
     return task_.int_width ? static_cast<const std::int64_t*>(array)[i] : static_cast<const std::int32_t*>(array)[i];
@@ -76,11 +80,11 @@ class Interpolation {
     int position[block_sites];
   };
 
-  int block(std::int64_t first, int count, T* staging, std::int64_t& cursor) const;
-  int blocks(std::int64_t first, std::int64_t end, T* staging) const;
+  int block(std::int64_t first, int count, T* scratch, std::int64_t& cursor) const;
+  int blocks(std::int64_t first, std::int64_t end, T* scratch) const;
   void split(const T* site, int count, std::int64_t first, Group (&groups)[3]) const;
   int evaluate(const T* site, const std::int64_t* cell, int count, const int* position, Side side, Target target) const;
-  int call(const Group& group, Side side, const Places<T>& places, Target target) const;
+  int call(const Group& group, Side side, const Places<T>& places, T* results, Target target) const;
   void store_cells(const std::int64_t* cell, int count, const int* position, std::int64_t first) const;
   void lay_out(std::int64_t first, int count, const T* staging) const;
 
@@ -133,19 +137,15 @@ void Interpolation<T>::store_cells(const std::int64_t* cell, int count, const in
 
 // Hands a group to its callback, which sees pieces; those of step functions and look-ups need a word of their own.
 template <class T>
-int Interpolation<T>::call(const Group& group, Side side, const Places<T>& places, Target target) const {
-  const std::int64_t count = group.count, size = functions_ * count * orders_;
+int Interpolation<T>::call(const Group& group, Side side, const Places<T>& places, T* results, Target target) const {
+  const std::int64_t count = group.count;
   std::int64_t piece[block_sites];
   for (int i = 0; i < count; ++i) {
     piece[i] = kind_ == Kind::LookUp                      ? group.cell[i]
                : kind_ == Kind::StepLeft && side != Right ? std::max<std::int64_t>(group.cell[i] - 1, 0)
                                                           : places.index[i];
   }
-  T frame[1024];
-  const Buffer<T> heap = size > 1024 ? Buffer<T>({size}) : Buffer<T>();
-  if (size > 1024 && !heap) return DfNoMemory;
-  T* results = heap ? heap.get() : frame;
-  std::fill_n(results, size, T(0));
+  std::fill_n(results, functions_ * count * orders_, T(0));
   const int status = q_.callback[side](&count, piece, group.site, results, q_.parameters[side], nullptr);
   for (std::int64_t j = 0; j < functions_; ++j) {
     for (std::int64_t i = 0; i < count; ++i) {
@@ -196,7 +196,7 @@ void Interpolation<T>::lay_out(std::int64_t first, int count, const T* staging) 
 }
 
 template <class T>
-int Interpolation<T>::block(std::int64_t first, int count, T* staging, std::int64_t& cursor) const {
+int Interpolation<T>::block(std::int64_t first, int count, T* scratch, std::int64_t& cursor) const {
   T generated[block_sites];
   const T* site = q_.site + first;
   if (grid()) {
@@ -204,7 +204,7 @@ int Interpolation<T>::block(std::int64_t first, int count, T* staging, std::int6
     site = generated;
   }
   Target target = {q_.r + first * orders_, q_.count * orders_};
-  if (!direct()) target = {staging, count * orders_};
+  if (!direct()) target = {scratch, count * orders_};
   if (q_.r) {
     for (std::int64_t j = 0; j < functions_; ++j) std::fill_n(target.values + j * target.stride, count * orders_, T(0));
   }
@@ -237,24 +237,24 @@ int Interpolation<T>::block(std::int64_t first, int count, T* staging, std::int6
       if (q_.callback[side]) {
         Places<T> places;
         status = evaluator_.place(group.site, group.cell, group.count, places);
-        if (status == DfOk) status = call(group, side, places, target);
+        if (status == DfOk) status = call(group, side, places, scratch + staged(), target);
       } else {
         status = evaluate(group.site, group.cell, group.count, group.position, side, target);
       }
       if (status < 0) return status;
     }
   }
-  if (status >= 0 && q_.r && !direct()) lay_out(first, count, staging);
+  if (status >= 0 && q_.r && !direct()) lay_out(first, count, scratch);
   return status;
 }
 
 template <class T>
-int Interpolation<T>::blocks(std::int64_t first, std::int64_t end, T* staging) const {
+int Interpolation<T>::blocks(std::int64_t first, std::int64_t end, T* scratch) const {
   std::int64_t cursor = 0;
   int status = DfOk;
   do {  // a caller's search is asked even for no site
     const int count = static_cast<int>(std::min<std::int64_t>(end - first, block_sites));
-    status = block(first, count, staging, cursor);
+    status = block(first, count, scratch, cursor);
     first += count;
   } while (status >= 0 && first < end);
   return status;
@@ -262,19 +262,14 @@ int Interpolation<T>::blocks(std::int64_t first, std::int64_t end, T* staging) c
 
 template <class T>
 int Interpolation<T>::run(const ThreaderTable* threading) {
-  const bool few = q_.count <= 31 && !task_.int_width && !cells_given() && !cells_wanted();
-  if (q_.count == 0 && !few) return DfOk;
-  const std::int64_t limit = few ? 1 : thread_limit(threading);
-  const std::int64_t size = direct() ? 0 : slice() * limit;
-  T frame[512];
-  const Buffer<T> heap = size > 512 ? Buffer<T>({size}) : Buffer<T>();
-  if (size > 512 && !heap) return DfNoMemory;
-  T* staging = heap ? heap.get() : frame;
-  if (limit < 2 || q_.count <= 512) return blocks(0, q_.count, staging);
-
-  return run_in_blocks(threading, q_.count, limit, block_sites, 5, 1,
+  if (q_.count == 0 && (task_.int_width || cells_given() || cells_wanted())) return DfOk;
+  const std::int64_t threads = q_.count > 512 ? thread_limit(threading) : 1;
+  const Scratch<T, 512> all({threads, scratch()});
+  if (!all) return DfNoMemory;
+  if (threads < 2) return blocks(0, q_.count, all.get());
+  return run_in_blocks(threading, q_.count, threads, block_sites, 5, 1,
                        [&](std::int64_t first, std::int64_t end, std::int64_t thread) {
-                         return blocks(first, end, staging + (direct() ? 0 : thread * slice()));
+                         return blocks(first, end, all.get() + thread * scratch());
                        });
 }
 
@@ -333,8 +328,7 @@ int interpolate(const DfTask* task, Request<T> q, const ThreaderTable* threading
     }
   }
   if (!all_callbacks && (q.r || !(q.request & DfRequestCells))) {
-    if (const DfStatus status = has_coefficients(kind) ? check_coefficients(*task) : check_functions(*task))
-      return status;
+    if (const DfStatus status = check_spline(*task, kind)) return status;
   }
   Interpolation<T> interpolation(*task, q, kind, search);
   return one_site ? interpolation.one_site() : interpolation.run(threading);

@@ -43,6 +43,12 @@ inline DfStatus find_kind(const DfTask& task, bool all_callbacks, Kind& kind) {
   }
 }
 
+// Whether what the spline is made of is there: the coefficients of its pieces, or the functions' values.
+inline DfStatus check_spline(const DfTask& task, Kind kind) {
+  if (!has_coefficients(kind)) return check_functions(task);
+  return check_coefficients(task, task.order, kind == Kind::Knots ? task.nx : task.nx - 1);
+}
+
 // Point k of the partition, stored or at k equal steps from the first.
 template <class T>
 struct Points {

@@ -1,6 +1,8 @@
 // Creation, deletion, editors and queries of data-fitting tasks.
 #include "df/task/task.hpp"
 
+#include <limits>
+
 #include "df/search/bins.hpp"
 #include "platform/core_library.hpp"
 
@@ -18,31 +20,26 @@ bool valid_partition_hint(std::int64_t hint) { return hint >= 0 && hint <= 4 && 
 
 // Rows that the caller sets one by one start as null.
 template <class T>
+DfStatus lay_out(DfRows& rows, T* first, std::int64_t count, std::int64_t apart, bool separate) {
+  rows.count = replace(rows.at, count) ? count : 0;
+  rows.apart = separate ? std::numeric_limits<std::int64_t>::max() : apart;
+  for (std::int64_t j = 0; j < rows.count; ++j) rows.at[j] = j == 0 ? first : separate ? nullptr : first + j * apart;
+  return rows.at ? DfOk : DfNoMemory;
+}
+
+// How far the values of two functions lie apart.
+std::int64_t function_distance(const DfTask& task) { return task.y_hint == DfStorageColumns ? 1 : task.nx; }
+
+template <class T>
 DfStatus set_functions(DfTask& task, T* y) {
-  task.y_row_count = task.y_hint == DfStorageColumns ? 1 : std::max<std::int64_t>(task.ny, 1);
-  if (!replace(task.y_rows, task.y_row_count)) {
-    task.y_row_count = 0;
-    return DfNoMemory;
-  }
-  for (std::int64_t j = 0; j < task.y_row_count; ++j) {
-    task.y_rows[j] = task.y_hint == DfStorageSeparate && j > 0 ? nullptr : y + j * task.nx;
-  }
-  return DfOk;
+  return lay_out(task.y, y, function_count(task), function_distance(task), task.y_hint == DfStorageSeparate);
 }
 
 template <class T>
 DfStatus set_coefficients(DfTask& task, T* coefficients, std::int64_t hint) {
   if (task.ny == 0) return DfBadFunctionCount;
-  if (!replace(task.coeff_rows, task.ny)) {
-    task.coeff_row_count = 0;
-    return DfNoMemory;
-  }
-  task.coeff_row_count = task.ny;
   const std::int64_t length = (task.type == 1 ? task.nx : task.nx - 1) * task.order;
-  for (std::int64_t j = 0; j < task.ny; ++j) {
-    task.coeff_rows[j] = (hint & DfStorageSeparate) && j > 0 ? nullptr : coefficients + j * length;
-  }
-  return DfOk;
+  return lay_out(task.coeff, coefficients, task.ny, length, hint & DfStorageSeparate);
 }
 
 DfStatus build_bins(DfTask& task) {
@@ -85,163 +82,128 @@ DfStatus create(DfTask** handle, std::int64_t nx, const T* x, std::int64_t parti
   return partition_hint == DfPartitionUniform ? DfOk : build_bins(task);
 }
 
-template <class Field>
-DfStatus store(Field& field, std::int64_t value, bool valid, DfStatus otherwise) {
-  if (!valid) return otherwise;
-  field = static_cast<Field>(value);
-  return DfOk;
+// What a task holds under a field: where it stands, which values it takes, and the status that refuses others.
+struct Integer {
+  DfField field;
+  std::int64_t DfTask::*place;
+  bool (*takes)(std::int64_t value);
+  DfStatus refusal;
+};
+constexpr Integer integers[] = {
+    {DfFieldPointCount, &DfTask::nx, [](std::int64_t n) { return n >= 2; }, DfBadPointCount},
+    {DfFieldPartitionHint, &DfTask::partition_hint, valid_partition_hint, DfBadPartitionHint},
+    {DfFieldFunctionCount, &DfTask::ny, [](std::int64_t n) { return n >= 1; }, DfBadFunctionCount},
+    {DfFieldFunctionStorage, &DfTask::y_hint, valid_storage, DfBadFunctionStorage},
+    {DfFieldSplineOrder, &DfTask::order, [](std::int64_t k) { return k >= 0; }, DfBadSplineOrder},
+    {DfFieldSplineType, &DfTask::type, [](std::int64_t k) { return (k >= 0 && k <= 5) || k == 9; }, DfBadSplineType},
+    {DfFieldInternalType, &DfTask::ic_type, [](std::int64_t k) { return (k >= 0 && k <= 2) || k & 8; },
+     DfBadInternalType},
+    {DfFieldBoundaryType, &DfTask::bc_type, [](std::int64_t k) { return k >= 0; }, DfBadBoundaryType},
+    {DfFieldCoefficientStorage, &DfTask::coeff_hint, valid_storage, DfBadCoefficientStorage},
+    {DfFieldCheckFlag, &DfTask::check_flag, [](std::int64_t k) { return k == 0 || k == 1; }, DfBadCheckFlag}};
+
+// One array, or a row for each function.
+struct Array {
+  DfField field;
+  const void* DfTask::*place;
+  DfRows DfTask::*rows;
+  DfStatus missing;
+};
+constexpr Array arrays[] = {{DfFieldPartition, &DfTask::x, nullptr, DfNoPartition},
+                            {DfFieldFunctions, nullptr, &DfTask::y, DfNoFunctions},
+                            {DfFieldInternalConditions, &DfTask::ic, nullptr, DfNoInternalConditions},
+                            {DfFieldBoundaryConditions, &DfTask::bc, nullptr, DfNoBoundaryConditions},
+                            {DfFieldCoefficients, nullptr, &DfTask::coeff, DfNoCoefficients}};
+
+template <class Entry, std::size_t count>
+const Entry* find(const Entry (&entries)[count], std::int64_t field) {
+  const Entry* const found = std::find_if(entries, entries + count, [=](const Entry& e) { return e.field == field; });
+  return found == entries + count ? nullptr : found;
 }
 
 DfStatus edit_value(DfTask* task, std::int64_t field, std::int64_t value) {
   if (!task) return DfNoTask;
   if (task->ready != 1) return DfOk;
-  switch (field) {
-    case DfFieldPointCount:
-      return store(task->nx, value, value >= 2, DfBadPointCount);
-    case DfFieldPartitionHint:
-      if (const DfStatus s = store(task->partition_hint, value, valid_partition_hint(value), DfBadPartitionHint))
-        return s;
-      return value == DfPartitionNonUniform ? build_bins(*task) : DfOk;
-    case DfFieldFunctionCount:
-      return store(task->ny, value, value >= 1, DfBadFunctionCount);
-    case DfFieldFunctionStorage:
-      return store(task->y_hint, value, valid_storage(value), DfBadFunctionStorage);
-    case DfFieldSplineOrder:
-      return store(task->order, value, value >= 0, DfBadSplineOrder);
-    case DfFieldSplineType:
-      return store(task->type, value, (value >= 0 && value <= 5) || value == 9, DfBadSplineType);
-    case DfFieldInternalType:
-      return store(task->ic_type, value, (value >= 0 && value <= 2) || (value & 8), DfBadInternalType);
-    case DfFieldBoundaryType:
-      return store(task->bc_type, value, value >= 0, DfBadBoundaryType);
-    case DfFieldCoefficientStorage:
-      return store(task->coeff_hint, value, valid_storage(value), DfBadCoefficientStorage);
-    case DfFieldCheckFlag:
-      return store(task->check_flag, value, value == 0 || value == 1, DfBadCheckFlag);
-    default:
-      return DfBadParameter;
-  }
+  const Integer* const integer = find(integers, field);
+  if (!integer) return DfBadParameter;
+  if (!integer->takes(value)) return integer->refusal;
+  task->*integer->place = value;
+  return field == DfFieldPartitionHint && value == DfPartitionNonUniform ? build_bins(*task) : DfOk;
 }
 
 DfStatus query_value(const DfTask* task, std::int64_t field, void* out) {
   if (!task) return DfNoTask;
   if (!out) return DfNoOutput;
   if (task->ready != 1) return DfOk;
-  std::int64_t value;
-  switch (field) {
-    case DfFieldPointCount:
-      value = task->nx;
-      break;
-    case DfFieldPartitionHint:
-      value = task->partition_hint;
-      break;
-    case DfFieldFunctionCount:
-      value = task->ny;
-      break;
-    case DfFieldFunctionStorage:
-      value = task->y_hint;
-      break;
-    case DfFieldSplineOrder:
-      value = task->order;
-      break;
-    case DfFieldSplineType:
-      value = task->type;
-      break;
-    case DfFieldInternalType:
-      value = task->ic_type;
-      break;
-    case DfFieldBoundaryType:
-      value = task->bc_type;
-      break;
-    case DfFieldCoefficientStorage:
-      value = task->coeff_hint;
-      break;
-    case DfFieldCheckFlag:
-      value = task->check_flag;
-      break;
-    default:
-      return DfBadParameter;
-  }
+  const Integer* const integer = find(integers, field);
+  if (!integer) return DfBadParameter;
   if (task->int_width) {
-    *static_cast<std::int64_t*>(out) = value;
+    *static_cast<std::int64_t*>(out) = task->*integer->place;
   } else {
-    *static_cast<std::int32_t*>(out) = static_cast<std::int32_t>(value);
+    *static_cast<std::int32_t*>(out) = static_cast<std::int32_t>(task->*integer->place);
   }
   return DfOk;
 }
 
 template <class T>
-DfStatus edit_array(DfTask* task, std::int64_t field, T* array) {
+DfStatus edit_array(DfTask* task, std::int64_t field, T* first) {
   if (!task) return DfNoTask;
   if (task->ready != 1) return DfOk;
-  switch (field) {
-    case DfFieldPartition:
-      return array ? (task->x = array, DfOk) : DfNoPartition;
-    case DfFieldFunctions:
-      return array ? set_functions(*task, array) : DfNoFunctions;
-    case DfFieldInternalConditions:
-      return array ? (task->ic = array, DfOk) : DfNoInternalConditions;
-    case DfFieldBoundaryConditions:
-      return array ? (task->bc = array, DfOk) : DfNoBoundaryConditions;
-    case DfFieldCoefficients:
-      return array ? set_coefficients(*task, array, task->coeff_hint) : DfNoCoefficients;
-    default:
-      return DfBadParameter;
-  }
+  const Array* const array = find(arrays, field);
+  if (!array) return DfBadParameter;
+  if (!first) return array->missing;
+  if (field == DfFieldFunctions) return set_functions(*task, first);
+  if (field == DfFieldCoefficients) return set_coefficients(*task, first, task->coeff_hint);
+  task->*array->place = first;
+  return DfOk;
 }
 
 template <class T>
-DfStatus query_array(const DfTask* task, std::int64_t field, T** array) {
+DfStatus query_array(const DfTask* task, std::int64_t field, T** out) {
   if (!task) return DfNoTask;
-  if (!array) return DfNoOutput;
+  if (!out) return DfNoOutput;
   if (task->ready != 1) return DfOk;
-  const void* found;
-  switch (field) {
-    case DfFieldPartition:
-      found = task->x;
-      break;
-    case DfFieldFunctions:
-      found = task->y_rows ? task->y_rows[0] : nullptr;
-      break;
-    case DfFieldInternalConditions:
-      found = task->ic;
-      break;
-    case DfFieldBoundaryConditions:
-      found = task->bc;
-      break;
-    case DfFieldCoefficients:
-      found = task->coeff_rows ? task->coeff_rows[0] : nullptr;
-      break;
-    default:
-      return DfBadParameter;
+  const Array* const array = find(arrays, field);
+  if (!array) return DfBadParameter;
+  const void* first;
+  if (array->rows) {
+    const DfRows& rows = task->*array->rows;
+    first = rows.at ? rows.at[0] : nullptr;
+  } else {
+    first = task->*array->place;
   }
-  *array = static_cast<T*>(const_cast<void*>(found));
+  *out = static_cast<T*>(const_cast<void*>(first));
   return DfOk;
 }
 
-DfStatus edit_row(DfTask* task, std::int64_t field, std::int64_t row, void* array) {
+// Finds the array whose rows can be reached one by one.
+DfStatus find_rows(const DfTask& task, std::int64_t field, std::int64_t row, const Array*& array) {
+  array = find(arrays, field);
+  if (!array || !array->rows) return DfBadParameter;
+  if (field == DfFieldFunctions && task.y_hint == DfStorageColumns) return DfBadFunctionStorage;
+  return row < 0 || row >= task.ny ? DfBadRow : DfOk;
+}
+
+DfStatus edit_row(DfTask* task, std::int64_t field, std::int64_t row, void* first) {
   if (!task) return DfNoTask;
   if (task->ready != 1) return DfOk;
-  const bool functions = field == DfFieldFunctions;
-  if (!functions && field != DfFieldCoefficients) return DfBadParameter;
-  if (functions && task->y_hint == DfStorageColumns) return DfBadFunctionStorage;
-  if (row < 0 || row >= task->ny) return DfBadRow;
-  const DfStatus missing = functions ? DfNoFunctions : DfNoCoefficients;
-  if (!array || row >= (functions ? task->y_row_count : task->coeff_row_count)) return missing;
-  (functions ? task->y_rows : task->coeff_rows)[row] = array;
+  const Array* array;
+  if (const DfStatus status = find_rows(*task, field, row, array)) return status;
+  const DfRows& rows = task->*array->rows;
+  if (!first || row >= rows.count) return array->missing;
+  rows.at[row] = first;
   return DfOk;
 }
 
-DfStatus query_row(const DfTask* task, std::int64_t field, std::int64_t row, void** array) {
+DfStatus query_row(const DfTask* task, std::int64_t field, std::int64_t row, void** out) {
   if (!task) return DfNoTask;
-  if (!array) return DfNoOutput;
+  if (!out) return DfNoOutput;
   if (row < 0 || row >= task->ny) return DfBadRow;
   if (task->ready != 1) return DfOk;
-  const bool functions = field == DfFieldFunctions;
-  if (!functions && field != DfFieldCoefficients) return DfBadParameter;
-  if (functions && task->y_hint == DfStorageColumns) return DfBadFunctionStorage;
-  const bool there = row < (functions ? task->y_row_count : task->coeff_row_count);
-  *array = there ? (functions ? task->y_rows : task->coeff_rows)[row] : nullptr;
+  const Array* array;
+  if (const DfStatus status = find_rows(*task, field, row, array)) return status;
+  const DfRows& rows = task->*array->rows;
+  *out = row < rows.count ? rows.at[row] : nullptr;
   return DfOk;
 }
 
@@ -270,19 +232,27 @@ DfStatus edit_spline(DfTask* task, std::int64_t order, std::int64_t type, std::i
   return DfOk;
 }
 
-bool all_set(void* const* rows, std::int64_t there, std::int64_t wanted) {
-  return there >= wanted && std::find(rows, rows + wanted, nullptr) == rows + wanted;
+// Whether each function has a row of this length. Rows that still lie as they were laid out may be too close for it.
+bool have_room(const DfTask& task, const DfRows& rows, std::int64_t length) {
+  if (rows.count < function_count(task)) return false;
+  const std::int64_t size = task.precision ? sizeof(double) : sizeof(float);
+  for (std::int64_t j = 0; j < function_count(task); ++j) {
+    if (!rows.at[j]) return false;
+    const bool close = j > 0 && rows.apart < length;
+    if (close && rows.at[j] == static_cast<char*>(rows.at[j - 1]) + rows.apart * size) return false;
+  }
+  return true;
 }
 
 }  // namespace
 
 DfStatus check_functions(const DfTask& task) {
-  const std::int64_t rows = task.y_hint == DfStorageColumns ? 1 : function_count(task);
-  return all_set(task.y_rows, task.y_row_count, rows) ? DfOk : DfNoFunctions;
+  return have_room(task, task.y, function_distance(task)) ? DfOk : DfNoFunctions;
 }
 
-DfStatus check_coefficients(const DfTask& task) {
-  return all_set(task.coeff_rows, task.coeff_row_count, function_count(task)) ? DfOk : DfNoCoefficients;
+DfStatus check_coefficients(const DfTask& task, std::int64_t order, std::int64_t pieces) {
+  if (task.order != 0 && task.order != order) return DfBadSplineOrder;
+  return have_room(task, task.coeff, order * pieces) ? DfOk : DfNoCoefficients;
 }
 
 }  // namespace qor::df
@@ -291,7 +261,7 @@ using namespace qor::df;
 
 int32_t qor_df_kernel_DeleteTask(DfTask** task) {
   if (!task || !*task) return DfNoTask;
-  for (void* owned : {static_cast<void*>((*task)->y_rows), static_cast<void*>((*task)->coeff_rows),
+  for (void* owned : {static_cast<void*>((*task)->y.at), static_cast<void*>((*task)->coeff.at),
                       static_cast<void*>((*task)->bins), static_cast<void*>(*task)}) {
     if (owned) qor::deallocate(owned);
   }

@@ -6,6 +6,13 @@
 #include <cstdint>
 #include <type_traits>
 
+// The rows of several functions. Those laid out together begin `apart` numbers after each other; the caller may replace
+// any.
+struct DfRows {
+  void** at;  // owned
+  std::int64_t count, apart;
+};
+
 struct DfTask {
   std::uint32_t int_width;      // of integers that go through addresses: 0 32 bits, 1 64 bits
   std::uint8_t record_kind;     // 4 in every data-fitting task
@@ -15,7 +22,7 @@ struct DfTask {
   const void* x;                // the points; of a uniform partition the two ends
   std::int64_t partition_hint;  // DfPartitionHint
   std::int64_t ny;              // functions
-  void** y_rows;                // owned: the values of each function; one entry when they are stored by columns
+  DfRows y;                     // the functions' values
   std::int64_t y_hint;          // DfStorageHint
   std::int64_t order;
   std::int64_t type;
@@ -23,16 +30,15 @@ struct DfTask {
   const void* ic;
   std::int64_t bc_type;  // DfBcType
   const void* bc;
-  void** coeff_rows;  // owned: the coefficients of each function
+  DfRows coeff;  // the functions' coefficients
   std::int64_t coeff_hint;
-  std::uint32_t check_flag;
+  std::int64_t check_flag;
   std::int64_t nbins;
   struct DfCellBins* bins;  // owned: nbins + 2 brackets, see search/bins.hpp
   union {
     double d;
     float s;
   } bin_scale;
-  std::int64_t y_row_count, coeff_row_count;  // entries of the two row arrays
 };
 
 namespace qor::df {
@@ -71,18 +77,19 @@ struct Values {
 };
 template <class T>
 Values<T> values(const DfTask& task, std::int64_t function) {
-  if (task.y_hint == DfStorageColumns) return {static_cast<const T*>(task.y_rows[0]) + function, function_count(task)};
-  return {static_cast<const T*>(task.y_rows[function]), 1};
+  if (task.y_hint == DfStorageColumns) return {static_cast<const T*>(task.y.at[0]) + function, function_count(task)};
+  return {static_cast<const T*>(task.y.at[function]), 1};
 }
 
 template <class T>
 T* coefficients(const DfTask& task, std::int64_t function) {
-  return static_cast<T*>(task.coeff_rows[function]);
+  return static_cast<T*>(task.coeff.at[function]);
 }
 
-// Whether the values or coefficients of every function are there: their number may have been raised after the rows
+// Whether the values of every function are there. The number of functions or points may have been raised after the rows
 // were set, and separate rows are set one by one.
 DfStatus check_functions(const DfTask& task);
-DfStatus check_coefficients(const DfTask& task);
+// The same for coefficients, where a function has so many pieces of an order. A task without an order takes any.
+DfStatus check_coefficients(const DfTask& task, std::int64_t order, std::int64_t pieces);
 
 }  // namespace qor::df

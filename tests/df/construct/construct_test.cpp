@@ -66,6 +66,42 @@ TYPED_TEST(Construct, LinearRefusesAndLeavesResultsAlone) {
   EXPECT_EQ(c, (std::vector<T>{1, 4, 5, -4, 1, 4, 5, -4}));
 }
 
+// Rows keep the distance that they were laid out with. What was asked for since may need longer ones.
+TYPED_TEST(Construct, WritesNothingIntoRowsThatAreTooShort) {
+  using T = TypeParam;
+  const struct {
+    int order;  // when the rows were laid out, for 3 points
+    std::vector<std::pair<int64_t, int64_t>> edits;
+    int status;
+  } cases[] = {
+      {2, {}, DfOk},
+      {3, {}, DfBadSplineOrder},
+      {4, {}, DfBadSplineOrder},
+      {0, {}, DfNoCoefficients},
+      {1, {{DfFieldSplineOrder, 2}}, DfNoCoefficients},
+      {4, {{DfFieldSplineOrder, 2}}, DfOk},
+      {2, {{DfFieldPointCount, 4}}, DfNoFunctions},
+      {2, {{DfFieldPointCount, 4}, {DfFieldFunctionStorage, DfStorageColumns}}, DfNoCoefficients},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.order << " expects " << c.status);
+    const Task<T> task({0, 1, 2, 3}, 3, 0, {1, 2, 3, 4, 5, 6, 7, 8}, 2);
+    std::vector<T> room(17, -1);
+    test::edit_spline(task, c.order, 0, 0, (T*)nullptr, 0, (T*)nullptr, room.data(), 0);
+    for (const auto& [field, value] : c.edits) qor_df_kernel_iEditVal(task, field, value);
+    EXPECT_EQ(linear(task, room.data()), c.status);
+    EXPECT_EQ(std::count(room.begin(), room.end(), T(-1)), c.status == DfOk ? 9 : 17);
+  }
+  // Rows of the caller's own may lie anywhere.
+  const Task<T> task({0, 1, 2, 3}, 4, 0, {1, 2, 3, 4, 5, 6, 7, 8}, 2);
+  std::vector<T> room(13, -1);
+  test::edit_spline(task, 1, 0, 0, (T*)nullptr, 0, (T*)nullptr, room.data(), 0);
+  qor_df_kernel_iEditVal(task, DfFieldSplineOrder, 2);
+  test::edit_row(task, DfFieldCoefficients, 1, room.data() + 6);
+  EXPECT_EQ(linear(task, room.data()), DfOk);
+  EXPECT_EQ(room, (std::vector<T>{1, 1, 2, 1, 3, 1, 5, 1, 6, 1, 7, 1, -1}));
+}
+
 // One function over x = 0, 1, 3, or a uniform partition given by its ends.
 TYPED_TEST(Construct, DefaultCubicMeetsEveryEndCondition) {
   using T = TypeParam;

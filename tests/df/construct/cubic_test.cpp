@@ -269,8 +269,8 @@ TYPED_TEST(Cubic, RefusesWithoutTouchingResults) {
   for (const auto& k : cases) {
     SCOPED_TRACE(testing::Message() << k.kind << " expects " << k.status);
     const Task<T> task({0, 1, 2, 3, 4, 5}, k.nx, 0, {1, 2, 3, 4, 5, 6}, 1);
-    test::edit_spline(task, 4, k.type, 0, k.with_bc ? bc : nullptr, k.ic_type, k.ic_type ? ic.data() : nullptr,
-                      c.data(), 0);
+    test::edit_spline(task, k.kind == Quadratic ? 3 : 4, k.type, 0, k.with_bc ? bc : nullptr, k.ic_type,
+                      k.ic_type ? ic.data() : nullptr, c.data(), 0);
     qor_df_kernel_iEditVal(task, DfFieldBoundaryType, k.bc_type);
     EXPECT_EQ(construct(k.kind, task, bc), k.status);
   }

@@ -77,7 +77,7 @@ TEST(DfTask, LaysOutCoefficientsByOrderAndType) {
     EXPECT_EQ(qor_df_kernel_dQueryIdxPtr(task, DfFieldCoefficients, 1, &row), DfOk);
     EXPECT_EQ(row, second);
   }
-  EXPECT_EQ(qor::df::check_coefficients(*task), DfNoCoefficients);
+  EXPECT_EQ(qor::df::check_coefficients(*task, 4, 3), DfNoCoefficients);
 
   // What comes before the first fault is stored.
   EXPECT_EQ(test::edit_spline(task, 3, -1, 0, nullptr, 0, nullptr, c, 0), DfBadSplineType);
