@@ -20,6 +20,7 @@
 
 #include "vm/frame/state.hpp"
 #include "vs/rng/chunks.hpp"
+#include "vs/rng/generator.hpp"
 
 namespace qor::vs {
 
@@ -157,18 +158,6 @@ void scale(std::int32_t n, T* r, T scale, T shift, bool accurate = false) {
   for (std::int32_t i = 0; i < n; ++i) r[i] = r[i] * scale + shift;
   if (accurate) {
     for (std::int32_t i = 0; i < n; ++i) r[i] = at_least(shift, r[i]);
-  }
-}
-
-// Calls step(first, count) for n numbers in pieces of at most `block`, so that what is drawn for them has room on the
-// stack.
-inline constexpr std::int32_t block = 1024;
-template <class Count, class Step>
-void in_blocks(Count n, Step step) {
-  for (Count first = 0; first < n;) {
-    const auto count = std::int32_t(std::min<Count>(n - first, block));
-    step(first, count);
-    first += count;
   }
 }
 

@@ -2,7 +2,6 @@
 #include <cmath>
 
 #include "vs/distributions/frame.hpp"
-#include "vs/rng/registry.hpp"
 
 namespace qor::vs {
 namespace {
@@ -25,37 +24,21 @@ std::int32_t uniform(std::int32_t method, StreamState& stream, std::int32_t n, T
   return status;
 }
 
-// What a generator's words are good for.
-enum class Bits { unfit, all, top_of_59 };
-Bits bits_of(const BrngProperties& generator) {
-  if (generator.iBRng == __kadiBRngMCG59) return Bits::top_of_59;
-  for (const auto fill : {__kadiBRngMT19937, __kadiBRngMT2203, __kadiBRngSFMT19937, __kadiBRngTRNG, __kadiBRngARS5,
-                          __kadiBRngPHILOX4X32X10}) {
-    if (generator.iBRng == fill) return Bits::all;
-  }
-  return Bits::unfit;
-}
-
 // n random words of 32 bits.
 std::int32_t uniform_bits(StreamState& stream, std::int64_t n, std::uint32_t* r) {
   const GeneratorPlace generator(stream.BrngId);
-  const Bits bits = bits_of(*generator);
-  if (bits == Bits::unfit) return RngErrorNoBits;
-  constexpr std::int64_t most = 1 << 30, block = 2048;
+  const Bits bits = generator.facts().uniform_bits;
+  if (bits == Bits::none) return RngErrorNoBits;
   return run([&] {
-    while (n > 0) {
-      std::int64_t count;
-      if (bits == Bits::all) {
-        count = std::min(n, most);
-        check(generator->iBRng(&stream, std::int32_t(count), r));
-      } else {
-        std::uint64_t words[block];
-        count = std::min(n, block);
-        check(generator->iBRng(&stream, std::int32_t(count), reinterpret_cast<std::uint32_t*>(words)));
-        for (std::int64_t i = 0; i < count; ++i) r[i] = std::uint32_t(words[i] >> 27);
-      }
-      r += count;
-      n -= count;
+    if (bits == Bits::all) {
+      in_blocks<1 << 30>(
+          n, [&](std::int64_t first, std::int32_t count) { check(generator->iBRng(&stream, count, r + first)); });
+    } else {
+      std::uint64_t words[block];
+      in_blocks(n, [&](std::int64_t first, std::int32_t count) {
+        check(generator->iBRng(&stream, count, reinterpret_cast<std::uint32_t*>(words)));
+        for (std::int32_t i = 0; i < count; ++i) r[first + i] = std::uint32_t(words[i] >> 27);
+      });
     }
   });
 }

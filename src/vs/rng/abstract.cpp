@@ -1,6 +1,5 @@
 // Streams whose numbers come from a buffer of the caller, a ring that a callback refills.
 #include "vs/rng/generator.hpp"
-#include "vs/rng/registry.hpp"
 
 namespace {
 
@@ -19,13 +18,15 @@ template <>
 struct Interval<std::uint32_t> {};
 
 template <class T>
-struct AbstractState : StreamState {
+struct AbstractState : Generator {
   std::int32_t size;
   std::int32_t position;  // of the next number to hand out
   std::int32_t free;      // places that hold no number to hand out
   [[no_unique_address]] Interval<T> interval;
   T* buffer;
   Refill<T> refill;
+
+  static constexpr bool holds_addresses = true;
 
   // The words are addresses: of the size, the buffer, of the interval's ends if there are any, of the callback.
   std::int32_t seed(Seeds words) {
@@ -50,7 +51,6 @@ struct AbstractState : StreamState {
   }
   std::int32_t fill(std::int32_t, const void*, auto...) { return RngErrorElementType; }
 
-  // An image of such a stream would name an address to call.
   bool is_sound() const { return false; }
 
  private:

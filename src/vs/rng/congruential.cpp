@@ -2,7 +2,6 @@
 // number is made from x as it stands, then x goes on.
 #include "vs/rng/generator.hpp"
 #include "vs/rng/modular.hpp"
-#include "vs/rng/registry.hpp"
 
 namespace {
 
@@ -31,7 +30,7 @@ void sequence(Ring ring, T& x, T g, Word* out, std::int32_t n) {
 
 // One x in one modulus.
 template <class Ring, class T>
-struct Multiplicative : StreamState {
+struct Multiplicative : Generator {
   T x, multiplier;
 
   static constexpr Ring ring = {};
@@ -63,6 +62,7 @@ struct Mcg31m1State : Multiplicative<Mersenne31, std::uint32_t> {
 struct Mcg59State : Multiplicative<Binary59, std::uint64_t> {
   using Word = LooseWord;
   using Numbers = FromDouble<0x1p-59>;
+  static constexpr Bits uniform_bits = Bits::top_of_59;
 
   std::int32_t seed(Seeds seeds) {
     x = seeds.empty() ? 1 : seeds[0];
@@ -84,7 +84,7 @@ constexpr WhMember wh_members[] = {
 #include "vs/rng/wichmann_hill_members.def"
 };
 
-struct WhState : StreamState {
+struct WhState : Generator {
   std::uint32_t x[4], multiplier[4];
 
   const WhMember& member() const { return wh_members[GeneratorPlace(BrngId).member]; }
@@ -120,21 +120,21 @@ struct WhState : StreamState {
     double times(double a, double b) const { return a * b - std::int32_t(a * b * reciprocal) * m; }
   };
 
-  // Calls use(part, count) with the next numbers of the four generators, part[j][i], a block at a time.
+  // Calls use(part, reciprocal, first, count) with the next numbers of the four generators, part[j][i], a block at a
+  // time.
   template <class Use>
   void blocks(std::int32_t n, Use use) {
-    constexpr std::int32_t block = 512;
-    double part[4][block], reciprocal[4];
+    constexpr std::int32_t most = 512;
+    double part[4][most], reciprocal[4];
     for (int j = 0; j < 4; ++j) reciprocal[j] = 1.0 / member().modulus[j];
-    for (std::int32_t done = 0; done < n; done += block) {
-      const std::int32_t count = std::min(n - done, block);
+    in_blocks<most>(n, [&](std::int32_t first, std::int32_t count) {
       for (int j = 0; j < 4; ++j) {
         double next = x[j];
         sequence(ExactModulo{double(ring(j).m), reciprocal[j]}, next, double(multiplier[j]), part[j], count);
         x[j] = std::uint32_t(next);
       }
-      use(part, reciprocal, done, count);
-    }
+      use(part, reciprocal, first, count);
+    });
   }
 
   std::int32_t fill(std::int32_t n, std::uint32_t* r) {

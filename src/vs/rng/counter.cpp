@@ -12,7 +12,7 @@ using Counter = unsigned __int128;
 
 // Cipher::encrypt(key, counter, out, blocks) writes successive blocks.
 template <class Cipher>
-struct CounterState : StreamState {
+struct CounterState : Generator {
   static constexpr std::size_t key_words = Cipher::key_words;
 
   std::uint32_t key[key_words];
@@ -21,6 +21,9 @@ struct CounterState : StreamState {
   std::uint32_t buffer[4];
 
   using Word = std::uint32_t;
+  using Numbers = FromMiddle;
+  static constexpr Bits uniform_bits = Bits::all;
+  static std::int32_t support() { return Cipher::support(); }
 
   std::int32_t seed(Seeds seeds) {
     for (std::size_t i = 0; i < key_words + 4; ++i) {
@@ -49,18 +52,6 @@ struct CounterState : StreamState {
     }
   }
 
-  std::int32_t fill(std::int32_t n, std::uint32_t* r) {
-    if (!Cipher::available()) return RngErrorNoAes;
-    if (n > 0) generate(r, n);
-    return RngOk;
-  }
-  template <class T>
-  std::int32_t fill(std::int32_t n, T* r, T a, T b) {
-    if (!Cipher::available()) return RngErrorNoAes;
-    convert<FromMiddle>(*this, n, r, a, b);
-    return RngOk;
-  }
-
   std::int32_t skip(std::uint64_t count) {
     const std::int32_t status = skip(LongCount{reinterpret_cast<const LooseWord*>(&count), 1});
     // With nothing pending the buffer holds the block before.
@@ -70,7 +61,7 @@ struct CounterState : StreamState {
 
   // Of the count, 192 bits are read.
   std::int32_t skip(LongCount count) {
-    if (!Cipher::available()) return RngErrorNoAes;
+    if (const std::int32_t status = support(); status != RngOk) return status;
     const auto word = [&](int i) { return i < count.length ? std::uint64_t(count.word[i]) : 0; };
     Counter low = Counter(word(1)) << 64 | word(0);
     std::uint64_t high = word(2);
@@ -114,7 +105,7 @@ struct CounterState : StreamState {
 struct Ars5 {
   static constexpr std::size_t key_words = 4;
   static constexpr bool stays_ahead = true;  // the buffer holds the next block, not the last one
-  static bool available() { return __builtin_cpu_supports("aes"); }
+  static std::int32_t support() { return __builtin_cpu_supports("aes") ? RngOk : RngErrorNoAes; }
 
   [[gnu::target("aes")]] static void encrypt(const std::uint32_t* key, Counter counter, std::uint32_t* out,
                                              std::int32_t blocks) {
@@ -137,7 +128,7 @@ struct Ars5 {
 struct Philox4x32x10 {
   static constexpr std::size_t key_words = 2;
   static constexpr bool stays_ahead = false;
-  static bool available() { return true; }
+  static std::int32_t support() { return RngOk; }
 
   // Four blocks side by side, a 64-bit lane for each: of its words only the lower halves count.
   using Lanes = qor::vm::Vec<std::uint64_t, 2>;

@@ -1,17 +1,18 @@
 // What the basic generators share. A generator is the record of its streams with functions on it:
 //
-//   struct Lcg : StreamState {                       the head of the record, and behind it the state
+//   struct Lcg : Generator {                         the head of the record, and behind it the state
 //     std::uint32_t x;
 //     std::int32_t seed(Seeds seeds);                from the caller's words
 //     using Word = std::uint32_t;
 //     void generate(Word* out, std::int32_t n);      the next n raw numbers
 //     using Numbers = FromDouble<0x1p-32>;           how raw numbers become numbers between a and b
-//     bool is_sound() const;                         whether a state from outside can be worked with
+//     bool is_sound() const;                         whether a loaded state is one that a stream can have
 //   };
 //   QOR_DEFINE_GENERATOR(LCG, Lcg)
 //
 // and, where it can: leapfrog(k, streams), skip(count), skip(long count). In place of generate and Numbers it may have
-// fills of its own: fill(n, r, a, b) and fill(n, r).
+// fills of its own: fill(n, r, a, b) and fill(n, r). Where its facts differ from those of Generator, it states its own.
+// Its row in random_generators.def makes it known.
 #pragma once
 #include <qor/random.h>
 
@@ -21,7 +22,17 @@
 #include <span>
 #include <type_traits>
 
+#include "vs/rng/registry.hpp"
+
 namespace qor::vs {
+
+struct Generator : StreamState {
+  static constexpr Bits uniform_bits = Bits::none;
+  // Of the caller's: such a stream can't be made from seeds, copied or loaded.
+  static constexpr bool holds_addresses = false;
+  // RngOk, or why this processor can't run it.
+  static std::int32_t support() { return RngOk; }
+};
 
 using Seeds = std::span<const std::uint32_t>;
 
@@ -70,13 +81,24 @@ struct FromMiddle {
   }
 };
 
+// Calls step(first, count) for n numbers in pieces of at most `most`, so that what is computed for them has room on the
+// stack.
+inline constexpr std::int32_t block = 1024;
+template <std::int32_t most = block, class Count, class Step>
+void in_blocks(Count n, Step step) {
+  for (Count first = 0; first < n;) {
+    const auto count = std::int32_t(std::min<Count>(n - first, most));
+    step(first, count);
+    first += count;
+  }
+}
+
 // Turns the words of a source into numbers, block by block, so that words stay in the processor's nearest memory. What
 // a generator's state holds after a long call differs from that after a short one: the blocks are such that it shows
 // the whole call. The last one is long, and all but the first begin with no word pending.
 template <class Numbers, class Source, class T>
 void convert(Source& source, std::int32_t n, T* r, T a, T b) {
   using Word = typename Source::Word;
-  constexpr std::int32_t block = 1024;
   alignas(16) Word words[2 * block];
   const auto line = Numbers::line(a, b);
   while (n > 0) {
@@ -94,6 +116,7 @@ void convert(Source& source, std::int32_t n, T* r, T a, T b) {
 
 template <class G, class T>
 std::int32_t fill(StreamState* stream, std::int32_t n, T* r, T a, T b) {
+  if (const std::int32_t status = G::support(); status != RngOk) return status;
   G& generator = static_cast<G&>(*stream);
   if constexpr (requires { generator.fill(n, r, a, b); }) {
     return generator.fill(n, r, a, b);
@@ -105,6 +128,7 @@ std::int32_t fill(StreamState* stream, std::int32_t n, T* r, T a, T b) {
 
 template <class G>
 std::int32_t fill(StreamState* stream, std::int32_t n, std::uint32_t* r) {
+  if (const std::int32_t status = G::support(); status != RngOk) return status;
   G& generator = static_cast<G&>(*stream);
   if constexpr (requires { generator.fill(n, r); }) {
     return generator.fill(n, r);
@@ -138,14 +162,16 @@ std::int32_t init_stream(std::int32_t method, StreamState* stream, std::int32_t 
 
 #define QOR_GENERATOR(name, id, state, seeds, zero, word, bits, members) \
   inline constexpr std::size_t name##_state_size = state;                \
-  bool name##_is_sound(StreamState& stream);
+  extern const GeneratorFacts name##_facts;
 #include <qor/random_generators.def>
 
 }  // namespace qor::vs
 
 #define QOR_DEFINE_GENERATOR(name, G)                                                                           \
   static_assert(sizeof(G) == qor::vs::name##_state_size && std::is_trivially_copyable_v<G>);                    \
-  bool qor::vs::name##_is_sound(StreamState& stream) { return static_cast<G&>(stream).is_sound(); }             \
+  constinit const qor::vs::GeneratorFacts qor::vs::name##_facts = {                                             \
+      G::uniform_bits, G::holds_addresses, G::support,                                                          \
+      [](StreamState& stream) { return static_cast<G&>(stream).is_sound(); }};                                  \
   int32_t __kadBRng##name##InitStream(int32_t method, StreamState* stream, int32_t n, const uint32_t* params) { \
     return qor::vs::init_stream<G>(method, stream, n, params);                                                  \
   }                                                                                                             \

@@ -8,8 +8,6 @@ namespace {
 
 using namespace qor::vs;
 
-bool available() { return __builtin_cpu_supports("rdrnd"); }
-
 // The source can run dry; then it is asked again, so many times.
 [[gnu::target("rdrnd")]] bool draw(std::uint64_t& word, std::uint32_t attempts) {
   unsigned long long drawn;
@@ -28,8 +26,11 @@ bool available() { return __builtin_cpu_supports("rdrnd"); }
   return false;
 }
 
-struct TrngState : StreamState {
+struct TrngState : Generator {
   std::uint32_t reserved, attempts;
+
+  static constexpr Bits uniform_bits = Bits::all;
+  static std::int32_t support() { return __builtin_cpu_supports("rdrnd") ? RngOk : RngErrorNoHardware; }
 
   std::int32_t seed(Seeds seeds) {
     reserved = 0;
@@ -45,7 +46,6 @@ struct TrngState : StreamState {
     return words(n, [=](std::int32_t i, std::uint32_t word) { r[i] = line(word); });
   }
   std::int32_t fill(std::int32_t n, double* r, double a, double b) const {
-    if (!available()) return RngErrorNoHardware;
     const auto line = FromDouble<0x1p-64>::line(a, b);
     for (std::int32_t i = 0; i < n; ++i) {
       std::uint64_t word;
@@ -61,7 +61,6 @@ struct TrngState : StreamState {
   // Words of 32 bits are drawn in pairs.
   template <class Use>
   std::int32_t words(std::int32_t n, Use use) const {
-    if (!available()) return RngErrorNoHardware;
     std::int32_t i = 0;
     for (; i + 1 < n; i += 2) {
       std::uint64_t pair;
@@ -83,5 +82,5 @@ struct TrngState : StreamState {
 QOR_DEFINE_GENERATOR(TRNG, TrngState)
 
 int32_t __kadCPUisAES() { return __builtin_cpu_supports("aes") != 0; }
-int32_t __kadCPUisRDRAND() { return available(); }
+int32_t __kadCPUisRDRAND() { return TrngState::support() == RngOk; }
 int32_t __kadCPUisVAES() { return qor::core().qor_serv_cpuisjqo(); }

@@ -69,7 +69,7 @@ struct Terms {
   }
 };
 
-struct Mrg32k3aState : StreamState {
+struct Mrg32k3aState : Generator {
   std::uint32_t x[3], y[3];  // oldest first
 
   using Word = std::uint32_t;

@@ -76,7 +76,7 @@ ThreaderTable threads_for(std::uint32_t dimension, std::uint32_t points);
 // The record of a generator, with room for points of up to max_dimension coordinates. Those of more lie in chunks,
 // which Derived knows: chunk_data says where, or has no point if there are none.
 template <class Derived, std::uint32_t max_dimension_>
-struct QuasiState : StreamState {
+struct QuasiState : Generator {
   static constexpr std::uint32_t max_dimension = max_dimension_, pitch = row_pitch(max_dimension);
 
   QrngHead head;

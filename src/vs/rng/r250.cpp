@@ -5,7 +5,7 @@ namespace {
 
 using namespace qor::vs;
 
-struct R250State : StreamState {
+struct R250State : Generator {
   static constexpr std::uint32_t size = 250, partner = 103;
 
   std::uint32_t buffer[size];  // a ring, whose oldest word is the next to be replaced

@@ -95,10 +95,12 @@ namespace {
 
 }  // namespace
 
-bool qor::vs::is_sound(StreamState& stream) {
-  const GeneratorPlace place(stream.BrngId);
+const qor::vs::GeneratorFacts& qor::vs::GeneratorPlace::facts() const {
+  const BrngProperties& generator = **this;
 #define QOR_GENERATOR(name, id, state, seeds, zero, word, bits, members) \
-  if (place->InitStream == __kadBRng##name##InitStream) return name##_is_sound(stream);
+  if (generator.InitStream == __kadBRng##name##InitStream) return name##_facts;
 #include <qor/random_generators.def>
-  return true;
+  static constexpr GeneratorFacts of_callers = {Bits::none, false, [] { return std::int32_t(RngOk); },
+                                                [](StreamState&) { return true; }};
+  return of_callers;
 }

@@ -7,7 +7,6 @@
 #include "platform/buffer.hpp"
 #include "vs/rng/chunks.hpp"
 #include "vs/rng/generator.hpp"
-#include "vs/rng/registry.hpp"
 
 namespace {
 
@@ -141,7 +140,8 @@ std::int32_t check_header(const SavedStreamHeader& header, std::int32_t bad_form
   if ((header.Magic & magic_mask) != magic && (first & magic_mask) != magic) return bad_format;
   if (header.Version > current_version && (header.Magic & 0xFF) > current_version) return bad_version;
   const GeneratorPlace place(header.BrngId);
-  if (!place || header.StateBytes != std::uint32_t(place->StateSize) - sizeof(StreamState)) return bad_format;
+  if (!place || place.facts().holds_addresses) return bad_format;
+  if (header.StateBytes != std::uint32_t(place->StateSize) - sizeof(StreamState)) return bad_format;
   if (header.HeaderSize < sizeof header) return bad_format;
   return RngOk;
 }
@@ -172,13 +172,13 @@ std::int32_t load_body(Source& source, const SavedStreamHeader& header, StreamSt
     if (!source.read(&beyond, 1)) return RngErrorFileRead;
   }
   if (!source.read(&stream + 1, header.StateBytes)) return RngErrorFileRead;
-  if (stream.BrngId == BrngTRNG && !__kadCPUisRDRAND()) return RngErrorNoHardware;
-  if (stream.BrngId == BrngARS5 && !__kadCPUisAES()) return RngErrorNoAes;
+  const GeneratorFacts& generator = GeneratorPlace(stream.BrngId).facts();
+  if (const std::int32_t status = generator.support(); status != RngOk) return status;
   for (std::uint16_t i = 0; i < header.ChunkCount; ++i) {
     const std::int32_t status = load_chunk(source, header.Version, stream);
     if (status != RngOk) return status;
   }
-  return is_sound(stream) ? RngOk : Source::bad_format;
+  return generator.is_sound(stream) ? RngOk : Source::bad_format;
 }
 
 template <class Source>

@@ -12,6 +12,7 @@ struct SFMT19937State : WordBlock<SFMT19937State, 624, 4> {
   std::uint32_t leftover[3];
   std::int32_t leftoverPos, leftoverEnd;
 
+  static constexpr Bits uniform_bits = Bits::all;
   static constexpr bool KeepsLast = true;
   static constexpr int length = size / 4, middle = 122;  // in words of 128 bits
 

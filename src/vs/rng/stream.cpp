@@ -3,7 +3,6 @@
 
 #include "platform/core_library.hpp"
 #include "vs/rng/generator.hpp"
-#include "vs/rng/registry.hpp"
 
 using qor::vs::GeneratorPlace;
 
@@ -28,9 +27,8 @@ int32_t __kadAllocateStream(StreamState** stream, const BrngProperties* table, u
 }
 
 int32_t __kadNewStreamEx(StreamState** stream, uint32_t id, int32_t n, const uint32_t* params) {
-  // Abstract streams have makers of their own.
-  if (id == BrngiAbstract || id == BrngdAbstract || id == BrngsAbstract) return RngErrorGenerator;
   const GeneratorPlace place(id);
+  if (!place || place.facts().holds_addresses) return RngErrorGenerator;
   const int32_t status = __kadAllocateStream(stream, place.table, id, place.index, place.member);
   return status == RngOk ? place->InitStream(BrngSeed, *stream, n, params) : status;
 }
@@ -50,6 +48,7 @@ int32_t __kadSkipAheadStreamEx(StreamState* stream, int32_t n, const uint64_t* n
 
 int32_t __kadCopyStream(StreamState** newstream, const StreamState* src) {
   const GeneratorPlace place(src->BrngId);
+  if (!place || place.facts().holds_addresses) return RngErrorGenerator;
   const int32_t status = __kadAllocateStream(newstream, place.table, src->BrngId, place.index, place.member);
   return status == RngOk ? __kadCopyStreamState(*newstream, src) : status;
 }
@@ -58,7 +57,9 @@ int32_t __kadCopyStreamState(StreamState* dst, const StreamState* src) {
   if (dst == src) return RngOk;
   // Members of one generator, and its old and new identifiers, have the same state.
   const GeneratorPlace from(src->BrngId), to(dst->BrngId);
-  if (from->InitStream != to->InitStream || from->StateSize != to->StateSize) return RngErrorGenerator;
+  if (from->InitStream != to->InitStream || from->StateSize != to->StateSize || from.facts().holds_addresses) {
+    return RngErrorGenerator;
+  }
   StreamState chunks = {};
   const int32_t status = __kadCopyChunks(&chunks, src);
   if (status != RngOk) return status;

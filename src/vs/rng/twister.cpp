@@ -3,8 +3,6 @@
 
 #include <tables/twister_polynomials.hpp>
 
-#include "vs/rng/registry.hpp"
-
 namespace qor::vs {
 
 namespace {

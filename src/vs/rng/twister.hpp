@@ -9,6 +9,7 @@ namespace qor::vs {
 // State has LowerBits, FirstShift, TwistMatrix, TemperingMaskB and TemperingMaskC.
 template <class State, int size_, int middle>
 struct Twister : WordBlock<State, size_, 1> {
+  static constexpr Bits uniform_bits = Bits::all;
   using WordBlock<State, size_, 1>::size;
   using WordBlock<State, size_, 1>::words;
   using WordBlock<State, size_, 1>::index;

@@ -13,7 +13,7 @@ namespace qor::vs {
 //   hand_out(out, i, n)    writes what the words i, i+1, ... give
 //   KeepsLast              whether a call for more than a block leaves the last words that it took, oldest first
 template <class State, int size_, int group>
-struct WordBlock : StreamState {
+struct WordBlock : Generator {
   static constexpr int size = size_;
 
   std::uint32_t words[size];  // oldest first

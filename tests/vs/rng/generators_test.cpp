@@ -6,6 +6,7 @@
 #include <random>
 #include <sstream>
 
+#include "vs/rng/generator.hpp"
 #include "vs/rng/stream.hpp"
 
 using test::append;
@@ -391,6 +392,16 @@ TEST(WichmannHill, GivesFractionsOfFourRemainders) {
   const auto r = floats.floats(3000, 0x1p-30f, 1);
   const auto unit = doubles.doubles(3000);
   for (std::size_t i = 0; i < r.size(); ++i) ASSERT_EQ(r[i], float(unit[i] + 0x1p-30));
+}
+
+// What Wichmann-Hill generators and distributions draw in, up to the greatest count.
+TEST(Blocks, EndWithTheLastNumber) {
+  std::int32_t end = 0;
+  qor::vs::in_blocks<512>(INT32_MAX, [&](std::int32_t first, std::int32_t count) {
+    ASSERT_EQ(first, end);
+    end += count;
+  });
+  EXPECT_EQ(end, INT32_MAX);
 }
 
 TEST(WichmannHill, SkipsAndLeapfrogs) {

@@ -498,6 +498,19 @@ TEST(AbstractStreams, HandOutTheCallersNumbers) {
   EXPECT_EQ(__kadSkipAheadStream(stream, 0), RngErrorSkipAhead);
 }
 
+// Two streams on one ring would take numbers from each other.
+TEST(AbstractStreams, AreNotCopied) {
+  std::uint32_t buffer[4];
+  const iAbstractRefillFn refill = [](StreamState*, int32_t*, uint32_t*, int32_t*, int32_t*, int32_t*) { return 1; };
+  StreamState *one, *two, mark, *copy = &mark;
+  ASSERT_EQ(__kadiNewAbstractStream(&one, 4, buffer, refill), RngOk);
+  ASSERT_EQ(__kadiNewAbstractStream(&two, 4, buffer, refill), RngOk);
+  const Stream stream(one), other(two);
+  EXPECT_EQ(__kadCopyStream(&copy, stream), RngErrorGenerator);
+  EXPECT_EQ(copy, &mark);
+  EXPECT_EQ(__kadCopyStreamState(other, stream), RngErrorGenerator);
+}
+
 TEST(AbstractStreams, AreRefusedWithoutWhatTheyNeed) {
   StreamState* stream;
   float buffer[8];
