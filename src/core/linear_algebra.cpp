@@ -48,6 +48,7 @@ void lapack(void (*routine)(), std::int64_t* info, A... arguments) {
 template <class T>
 void packed_trmm(auto trmm, const char* side, const char* uplo, const char* transa, const char* diag, Count m, Count n,
                  const T* alpha, const T* ap, T* b, Count ldb) {
+  if (*m == 0 || *n == 0) return;
   const std::int64_t order = *side == 'L' || *side == 'l' ? *m : *n;
   const bool lower = *uplo == 'L' || *uplo == 'l';
   const std::unique_ptr<T[]> a(new (std::nothrow) T[order * order]);

@@ -4,14 +4,15 @@
 #include <pthread.h>
 #include <qor/threader.h>
 #include <sched.h>
+#include <signal.h>
 
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
+#include <exception>
 #include <mutex>
 #include <new>
 #include <string_view>
-#include <system_error>
 #include <thread>
 
 #include "core/exports.hpp"
@@ -29,12 +30,40 @@ struct Job {
   std::atomic<std::int64_t> next = 0;
   std::int64_t joined = 1;  // threads that take part, the asking one included
   femode_t arithmetic = {};
+  std::atomic<bool> failed = false;
+  std::exception_ptr failure = {};  // the first that a worker has thrown
 
-  void share(std::int64_t thread) {
+  void work(std::int64_t thread) {
     for (std::int64_t item; (item = next++) < items;) {
       worker(item, item_is_thread ? item : thread, threads, context);
     }
   }
+  // The same on one of several threads: an exception ends the job, and the asking thread throws it when all have come
+  // to an end.
+  void share(std::int64_t thread) {
+    try {
+      work(thread);
+    } catch (...) {
+      next = items;
+      if (!failed.exchange(true)) failure = std::current_exception();
+    }
+  }
+};
+
+// While it lives, new threads take no signal that is sent to the process: a program that blocks some, to wait for them,
+// doesn't expect others to. What an instruction raises still reaches the program's handler.
+class WithoutSignals {
+ public:
+  WithoutSignals() {
+    sigset_t all;
+    sigfillset(&all);
+    for (int own : {SIGFPE, SIGSEGV, SIGBUS, SIGILL}) sigdelset(&all, own);
+    pthread_sigmask(SIG_BLOCK, &all, &before_);
+  }
+  ~WithoutSignals() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+
+ private:
+  sigset_t before_;
 };
 
 class Pool {
@@ -43,7 +72,7 @@ class Pool {
 
   void run(Job& job) {
     const std::int64_t helpers = std::min({job.items, job.threads, size}) - 1;
-    if (sharing || helpers < 1) return job.share(0);
+    if (sharing || helpers < 1) return job.work(0);
     sharing = true;
     if (const std::unique_lock one_job(running_, std::try_to_lock); one_job) {
       // Rounding and the treatment of denormals are the caller's on every thread.
@@ -57,6 +86,7 @@ class Pool {
       job.share(0);
     }
     sharing = false;
+    if (job.failure) std::rethrow_exception(job.failure);
   }
 
   std::recursive_mutex critical;
@@ -73,9 +103,11 @@ class Pool {
     const std::lock_guard lock(mutex_);
     job_ = &job;
     for (std::int64_t i = 0; i < std::min(helpers, helpers_); ++i) wake_.notify_one();
+    if (helpers <= helpers_) return;
+    const WithoutSignals none;
     try {
       for (; helpers_ < helpers; ++helpers_) std::thread([this] { help(); }).detach();
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {
       // The system gives no more threads: fewer do the work.
     }
   }

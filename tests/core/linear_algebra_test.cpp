@@ -96,6 +96,9 @@ TYPED_TEST(LinearAlgebra, Multiplies) {
     EXPECT_EQ(r, expected);                                                                                          \
     EXPECT_EQ(x, expected);                                                                                          \
     EXPECT_EQ(s, expected);                                                                                          \
+    const std::int64_t none = 0;                                                                                     \
+    core().qor_blas4zem_##p##ptrmm("L", "L", "N", "N", &none, &order, &one, packed, s.data(), &length);              \
+    EXPECT_EQ(s, expected);                                                                                          \
   }
 TYPED_TEST(LinearAlgebra, MultipliesForDistributions) {
   const auto &a = this->a, &c = this->c, &zero = this->zero;

@@ -1,11 +1,13 @@
 // The core library's pool of threads.
 #include <gtest/gtest.h>
 #include <qor/threader.h>
+#include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <xmmintrin.h>
 
 #include <atomic>
+#include <chrono>
 #include <thread>
 #include <vector>
 
@@ -63,6 +65,40 @@ TEST(Threads, MergeOneAtATime) {
   EXPECT_EQ(sum, 1000);
 }
 
+// Two items that wait for each other end only if two threads run them.
+bool two_threads_meet() {
+  std::atomic<int> arrived = 0;
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  run(2, 0, [&](int64_t, int64_t, int64_t) {
+    ++arrived;
+    while (arrived < 2 && std::chrono::steady_clock::now() < deadline) std::this_thread::yield();
+  });
+  return std::chrono::steady_clock::now() < deadline;
+}
+
+TEST(Threads, Meet) {
+  if (table.threader_get_num_threads_limit() == 1) GTEST_SKIP() << "one processor";
+  EXPECT_TRUE(two_threads_meet());
+}
+
+TEST(Threads, HandOnExceptions) {
+  for (int64_t failing : {0, 1, 99}) {
+    std::atomic<int> busy = 0;
+    const auto job = [&] {
+      run(100, 0, [&](int64_t item, int64_t, int64_t) {
+        ++busy;
+        std::this_thread::yield();
+        --busy;
+        if (item >= failing) throw item;
+      });
+    };
+    EXPECT_THROW(job(), int64_t);
+    EXPECT_EQ(busy, 0);
+  }
+  // The pool still serves this thread.
+  EXPECT_TRUE(table.threader_get_num_threads_limit() == 1 || two_threads_meet());
+}
+
 // What a worker sees must not depend on other callers, or its results would.
 TEST(Threads, AreOneWithinAWorker) {
   if (table.threader_get_num_threads_limit() == 1) GTEST_SKIP() << "one processor";
@@ -93,21 +129,46 @@ TEST(Threads, ComputeInTheCallersMode) {
   }
 }
 
+// The status of a child process that runs a function, whose result should be true.
+int status_of_child(bool (*function)()) {
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    _exit(!function());
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  return status;
+}
+
 TEST(Threads, ServeTheChildOfAFork) {
 #ifdef __SANITIZE_THREAD__
   GTEST_SKIP() << "ThreadSanitizer allows no threads after a fork";
 #endif
   run(8, 0, [](int64_t, int64_t, int64_t) {});
-  const pid_t child = fork();
-  if (child == 0) {
-    alarm(20);
-    std::atomic<int> count = 0;
-    run(100, 0, [&](int64_t, int64_t, int64_t) { ++count; });
-    _exit(count == 100 ? 0 : 1);
-  }
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
+  EXPECT_EQ(status_of_child([] {
+              std::atomic<int> count = 0;
+              run(100, 0, [&](int64_t, int64_t, int64_t) { ++count; });
+              return count == 100;
+            }),
+            0);
+}
+
+TEST(Threads, LeaveSignalsToTheProgram) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "ThreadSanitizer allows no threads after a fork";
+#endif
+  EXPECT_EQ(status_of_child([] {
+              run(100, 0, [](int64_t, int64_t, int64_t) {});
+              sigset_t signals;
+              sigemptyset(&signals);
+              sigaddset(&signals, SIGTERM);
+              pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+              kill(getpid(), SIGTERM);
+              int taken = 0;
+              return sigwait(&signals, &taken) == 0 && taken == SIGTERM;
+            }),
+            0);
 }
 
 TEST(Threads, AreFoundByName) {
