@@ -1,78 +1,57 @@
-// Complex vector math beside loops over std::complex.
-#include <qor/vector_math.h>
-
-#include <complex>
-#include <random>
-
-#include "table.hpp"
+// Complex vector math beside loops over std::complex. All rows take ten seconds; --benchmark_filter='zExp ' picks a
+// function. A dash stands for a level that shares the kernel of the column before it.
+#include "functions.hpp"
 
 namespace {
 
-constexpr int count = 1000;
-constexpr const char* levels[] = {"LA", "HA", "EP"};
+#define COMPLEX(F, ...) ROW(z, F, __VA_ARGS__) ROW(c, F, __VA_ARGS__)
 
-template <class T>
-std::vector<std::complex<T>> numbers(double size, int seed) {
-  std::mt19937 random(seed);
-  std::uniform_real_distribution<double> part(-size, size);
-  std::vector<std::complex<T>> numbers(count);
-  for (auto& z : numbers) z = {T(part(random)), T(part(random))};
-  return numbers;
-}
+void add_rows() {
+  COMPLEX(Add, on(-3, 3), LOOP(x + y))
+  COMPLEX(Sub, on(-3, 3), LOOP(x - y))
+  COMPLEX(Mul, on(-3, 3), LOOP(x * y))
+  COMPLEX(MulByConj, on(-3, 3), LOOP(x * std::conj(y)))
+  COMPLEX(Div, on(-3, 3), LOOP(x / y))
+  COMPLEX(Conj, on(-3, 3), LOOP(std::conj(x)))
+  COMPLEX(Abs, on(-3, 3), LOOP(std::abs(x)))
+  COMPLEX(Arg, on(-3, 3), LOOP(std::arg(x)))
+  COMPLEX(CIS, on(-3, 3), LOOP(std::polar(T(1), x)))
+  COMPLEX(Sqrt, on(-3, 3), LOOP(std::sqrt(x)))
+  COMPLEX(Exp, on(-3, 3), LOOP(std::exp(x)))
+  COMPLEX(Ln, on(-3, 3), LOOP(std::log(x)))
+  COMPLEX(Log10, on(-3, 3), LOOP(std::log10(x)))
+  COMPLEX(Pow, on(-3, 3), LOOP(std::pow(x, y)))
+  COMPLEX(Powx, on(-3, 3), LOOP(std::pow(x, y)))
+  COMPLEX(Sin, on(-3, 3), LOOP(std::sin(x)))
+  COMPLEX(Cos, on(-3, 3), LOOP(std::cos(x)))
+  COMPLEX(Tan, on(-3, 3), LOOP(std::tan(x)))
+  COMPLEX(Sinh, on(-3, 3), LOOP(std::sinh(x)))
+  COMPLEX(Cosh, on(-3, 3), LOOP(std::cosh(x)))
+  COMPLEX(Tanh, on(-3, 3), LOOP(std::tanh(x)))
+  COMPLEX(Asin, on(-3, 3), LOOP(std::asin(x)))
+  COMPLEX(Acos, on(-3, 3), LOOP(std::acos(x)))
+  COMPLEX(Atan, on(-3, 3), LOOP(std::atan(x)))
+  COMPLEX(Asinh, on(-3, 3), LOOP(std::asinh(x)))
+  COMPLEX(Acosh, on(-3, 3), LOOP(std::acosh(x)))
+  COMPLEX(Atanh, on(-3, 3), LOOP(std::atanh(x)))
 
-// Calls kernel(n, arguments..., r) and loops over function(arguments...).
-template <class Result, class Table, class Function, class... Arguments>
-void compare(const std::string& name, const Table& table, Function function, const Arguments&... a) {
-  std::vector<Result> r(count);
-  for (int slot = 0; slot < 3; ++slot) {
-    add_benchmark(name + "/" + levels[slot], count,
-                  [=, kernel = table[slot]]() mutable { kernel(count, a.data()..., r.data()); });
-  }
-  add_benchmark(name + "/std::complex", count, [=]() mutable {
-    for (int i = 0; i < count; ++i) r[i] = function(a[i]...);
-  });
-}
+  // Arrays that hold real numbers.
+  COMPLEX(Div, on(0.1, 3, 0), LOOP(x / y))
+  COMPLEX(Sqrt, on(0.1, 3, 0), LOOP(std::sqrt(x)))
+  COMPLEX(Exp, on(-3, 3, 0), LOOP(std::exp(x)))
+  COMPLEX(Ln, on(0.1, 3, 0), LOOP(std::log(x)))
 
-#define ONE(F, size, formula)                                                                        \
-  compare<std::complex<double>>(                                                                     \
-      "z" #F, qor_zem_kernel_z##F##_ttab, [](auto z) { return formula; }, numbers<double>(size, 1)); \
-  compare<std::complex<float>>(                                                                      \
-      "c" #F, qor_zem_kernel_c##F##_ttab, [](auto z) { return formula; }, numbers<float>(size, 1));
-#define TWO(F, size, formula)                                                                               \
-  compare<std::complex<double>>(                                                                            \
-      "z" #F, qor_zem_kernel_z##F##_ttab, [](auto z, auto w) { return formula; }, numbers<double>(size, 1), \
-      numbers<double>(size, 2));                                                                            \
-  compare<std::complex<float>>(                                                                             \
-      "c" #F, qor_zem_kernel_c##F##_ttab, [](auto z, auto w) { return formula; }, numbers<float>(size, 1),  \
-      numbers<float>(size, 2));
-
-void add_all() {
-  TWO(Mul, 3, z * w)
-  TWO(Div, 3, z / w)
-  compare<double>(
-      "zAbs", qor_zem_kernel_zAbs_ttab, [](auto z) { return std::abs(z); }, numbers<double>(3, 1));
-  compare<float>(
-      "cAbs", qor_zem_kernel_cAbs_ttab, [](auto z) { return std::abs(z); }, numbers<float>(3, 1));
-  ONE(Exp, 3, std::exp(z))
-  ONE(Ln, 3, std::log(z))
-  ONE(Log10, 3, std::log10(z))
-  ONE(Sqrt, 3, std::sqrt(z))
-  ONE(Cos, 3, std::cos(z))
-  ONE(Sin, 3, std::sin(z))
-  ONE(Tan, 3, std::tan(z))
-  ONE(Cosh, 3, std::cosh(z))
-  ONE(Tanh, 3, std::tanh(z))
-  ONE(Acos, 3, std::acos(z))
-  ONE(Asinh, 3, std::asinh(z))
-  ONE(Atan, 3, std::atan(z))
-  TWO(Pow, 3, std::pow(z, w))
+  // Large angles, and imaginary parts near the overflow of exp.
+  ROW(z, Sin, on(7e4, 1e6, {-3, 3}), LOOP(std::sin(x)))
+  ROW(z, Cos, on(7e4, 1e6, {-3, 3}), LOOP(std::cos(x)))
+  ROW(z, Tan, on(7e4, 1e6, {-3, 3}), LOOP(std::tan(x)))
+  ROW(z, Sin, on(-3, 3, {710, 712}), LOOP(std::sin(x)))
+  ROW(z, Cos, on(-3, 3, {710, 712}), LOOP(std::cos(x)))
+  ROW(z, Tan, on(-3, 3, {710, 712}), LOOP(std::tan(x)))
+  COMPLEX(Atan, on(10, 100), LOOP(std::atan(x)))
+  COMPLEX(Atanh, on(10, 100), LOOP(std::atanh(x)))
 }
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  benchmark::Initialize(&argc, argv);
-  add_all();
-  Table table("ns a number", {"LA", "HA", "EP", "std::complex"}, {{"HA", "std::complex"}});
-  benchmark::RunSpecifiedBenchmarks(&table);
-}
+int main(int argc, char** argv) { return run(argc, argv, add_rows); }

@@ -1,173 +1,169 @@
-// Vector math beside what a user would call otherwise: a loop over the C library, and SLEEF's SSE4 functions.
-//
-// Every contender runs over the same 1,000 arguments. The table shows nanoseconds an element, and how many times as
-// fast as each rival the high-accuracy level is. Takes Google Benchmark's options; --benchmark_filter=dExp picks a
-// function.
-#include <qor/vector_math.h>
-#include <sleef.h>
-
-#include <cmath>
-#include <random>
-
-#include "table.hpp"
+// Vector math beside what a user would call otherwise: loops over the C and C++ libraries, and SLEEF. All rows take 45
+// seconds; --benchmark_filter='dExp ' picks a function. A dash stands for a level that shares the kernel of the column
+// before it, or for a rival that doesn't exist. Times include the reports of results that overflow or underflow, unless
+// QOR_ZEM_MODE=ZEM_ERRMODE_NOERR is set.
+#include "functions.hpp"
 
 namespace {
 
-constexpr int count = 1000;
-
 template <class T>
-struct Data {
-  std::vector<T> a, b, r;
-  Data(double from, double to) : a(count), b(count), r(count) {
-    std::mt19937 random(1);
-    std::uniform_real_distribution<double> number(from, to);
-    for (int i = 0; i < count; ++i) a[i] = T(number(random)), b[i] = T(number(random));
-  }
-};
-
-template <class T, class Vector, class Function>
-void add_loop(const std::string& name, Data<T> data, Function function) {
-  add_benchmark(name, count, [=]() mutable {
-    if constexpr (std::is_same_v<Vector, void>) {
-      for (int i = 0; i < count; ++i) data.r[i] = function(data.a[i], data.b[i]);
-    } else {
-      constexpr int lanes = 16 / sizeof(T);
-      for (int i = 0; i < count; i += lanes) {
-        const auto& a = reinterpret_cast<const Vector&>(data.a[i]);
-        const auto& b = reinterpret_cast<const Vector&>(data.b[i]);
-        reinterpret_cast<Vector&>(data.r[i]) = function(a, b);
-      }
-    }
-  });
+Two<T> split(T x) {
+  T whole;
+  const T fraction = std::modf(x, &whole);
+  return {whole, fraction};
 }
 
-constexpr const char* levels[] = {"/LA", "/HA", "/EP"};
+void add_basic_rows() {
+  BOTH(Add, on(-1, 1), LOOP(x + y))
+  BOTH(Sub, on(-1, 1), LOOP(x - y))
+  BOTH(Mul, on(-1, 1), LOOP(x * y))
+  BOTH(Div, on(1, 2), LOOP(x / y))
+  BOTH(AddI, on(-1, 1, 2), LOOP(x + y))
+  BOTH(MulI, on(-1, 1, 2), LOOP(x * y))
+  BOTH(LinearFrac, on(1, 2), LOOP((3 * x + 1) / (2 * y + 5)))
+  BOTH(Sqr, on(-1, 1), LOOP(x * x))
+  BOTH(Inv, on(1, 2), LOOP(1 / x))
+  BOTH(Abs, on(-1, 1), LOOP(std::abs(x)), SLEEF(fabs, ))
+  BOTH(CopySign, on(-1, 1), LOOP(std::copysign(x, y)), SLEEF(copysign, ))
+  BOTH(NextAfter, on(-1, 1), LOOP(std::nextafter(x, y)), SLEEF(nextafter, ))
+  BOTH(Fdim, on(-1, 1), LOOP(std::fdim(x, y)), SLEEF(fdim, ))
+  BOTH(Fmax, on(-1, 1), LOOP(std::fmax(x, y)), SLEEF(fmax, ))
+  BOTH(Fmin, on(-1, 1), LOOP(std::fmin(x, y)), SLEEF(fmin, ))
+  BOTH(MaxMag, on(-1, 1), LOOP(std::abs(x) > std::abs(y) ? x : y))
+  BOTH(MinMag, on(-1, 1), LOOP(std::abs(x) < std::abs(y) ? x : y))
+  BOTH(Fmod, on(-9, 9), LOOP(std::fmod(x, y)), SLEEF(fmod, ))
+  BOTH(Remainder, on(-9, 9), LOOP(std::remainder(x, y)), SLEEF(remainder, ))
+  BOTH(Logb, on(-9, 9), LOOP(std::logb(x)))
 
-// The label follows the function's name, and tells one range from another. Further rivals come last.
-#define LEVELS_AND_LIBM(label, t, T, F, from, to, libm, ...)                                                     \
-  {                                                                                                              \
-    const std::string name = #t #F label;                                                                        \
-    Data<T> data(from, to);                                                                                      \
-    for (int slot = 0; slot < 3; ++slot) {                                                                       \
-      add_benchmark(name + levels[slot], count,                                                                  \
-                    [=]() mutable { qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.r.data()); }); \
-    }                                                                                                            \
-    add_loop<T, void>(name + "/libm", data, [](T x, T) { return T(libm); });                                     \
-    __VA_ARGS__                                                                                                  \
-  }
-#define LABELLED(label, t, T, V, F, from, to, libm, sleef) \
-  LEVELS_AND_LIBM(label, t, T, F, from, to, libm, add_loop<T, V>(name + "/SLEEF", data, [](V x, V) { return sleef; });)
-#define ONE(t, T, V, F, from, to, libm, sleef) LABELLED("", t, T, V, F, from, to, libm, sleef)
-#define TWO(t, T, V, F, from, to, libm, sleef)                                                  \
-  {                                                                                             \
-    Data<T> data(from, to);                                                                     \
-    for (int slot = 0; slot < 3; ++slot) {                                                      \
-      add_benchmark(#t #F + std::string(levels[slot]), count, [=]() mutable {                   \
-        qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.b.data(), data.r.data()); \
-      });                                                                                       \
-    }                                                                                           \
-    add_loop<T, void>(#t #F "/libm", data, [](T x, T y) { return T(libm); });                   \
-    add_loop<T, V>(#t #F "/SLEEF", data, [](V x, V y) { return sleef; });                       \
-  }
-// For functions that SLEEF lacks; the C++ library's special functions stand in where the C library has none.
-#define BOTH_LIBM(F, from, to, libm)                  \
-  LEVELS_AND_LIBM("", d, double, F, from, to, libm, ) \
-  LEVELS_AND_LIBM("", s, float, F, from, to, libm, )
-#define BOTH(form, F, from, to, libm, sleef)                                              \
-  form(d, double, __m128d, F, from, to, libm, Sleef_##sleef##d2_u10sse4 ARGUMENTS_##form) \
-      form(s, float, __m128, F, from, to, libm, Sleef_##sleef##f4_u10sse4 ARGUMENTS_##form)
-// One argument, two results; SLEEF gives both in a struct.
-#define TWO_RESULTS(t, T, V, F, from, to, sine, cosine, sleef)                                  \
-  {                                                                                             \
-    Data<T> data(from, to);                                                                     \
-    for (int slot = 0; slot < 3; ++slot) {                                                      \
-      add_benchmark(#t #F + std::string(levels[slot]), count, [=]() mutable {                   \
-        qor_zem_kernel_##t##F##_ttab[slot](count, data.a.data(), data.b.data(), data.r.data()); \
-      });                                                                                       \
-    }                                                                                           \
-    add_benchmark(#t #F "/libm", count, [=]() mutable {                                         \
-      for (int i = 0; i < count; ++i) {                                                         \
-        const T x = data.a[i];                                                                  \
-        data.b[i] = sine, data.r[i] = cosine;                                                   \
-      }                                                                                         \
-    });                                                                                         \
-    add_benchmark(#t #F "/SLEEF", count, [=]() mutable {                                        \
-      for (int i = 0; i < count; i += int(sizeof(V) / sizeof(T))) {                             \
-        const auto both = sleef(reinterpret_cast<const V&>(data.a[i]));                         \
-        reinterpret_cast<V&>(data.b[i]) = both.x, reinterpret_cast<V&>(data.r[i]) = both.y;     \
-      }                                                                                         \
-    });                                                                                         \
-  }
-#define ARGUMENTS_ONE (x)
-#define ARGUMENTS_TWO (x, y)
+  BOTH(Ceil, on(-9, 9), LOOP(std::ceil(x)), SLEEF(ceil, ))
+  BOTH(Floor, on(-9, 9), LOOP(std::floor(x)), SLEEF(floor, ))
+  BOTH(Trunc, on(-9, 9), LOOP(std::trunc(x)), SLEEF(trunc, ))
+  BOTH(Round, on(-9, 9), LOOP(std::round(x)), SLEEF(round, ))
+  BOTH(Rint, on(-9, 9), LOOP(std::rint(x)), SLEEF(rint, ))
+  BOTH(NearbyInt, on(-9, 9), LOOP(std::nearbyint(x)))
+  BOTH(Frac, on(-9, 9), LOOP(x - std::trunc(x)))
+  BOTH(Modf, on(-9, 9), LOOP(split(x)), SLEEF(modf, ))
+}
 
-void add_all() {
-  TWO(d, double, __m128d, Add, -1, 1, x + y, x + y)
-  TWO(s, float, __m128, Mul, -1, 1, x* y, x* y)
-  TWO(d, double, __m128d, Div, 1, 2, x / y, x / y)
-  ONE(d, double, __m128d, Ceil, -9, 9, std::ceil(x), _mm_ceil_pd(x))
-  BOTH(ONE, Exp, -20, 20, std::exp(x), exp)
-  BOTH(ONE, Exp2, -20, 20, std::exp2(x), exp2)
-  BOTH(ONE, Exp10, -20, 20, std::pow(decltype(x)(10), x), exp10)
-  BOTH(ONE, Expm1, -1, 1, std::expm1(x), expm1)
-  BOTH(ONE, Ln, 0.001, 1000, std::log(x), log)
-  BOTH(ONE, Log10, 0.001, 1000, std::log10(x), log10)
-  BOTH(ONE, Log2, 0.001, 1000, std::log2(x), log2)
-  BOTH(ONE, Log1p, -0.5, 10, std::log1p(x), log1p)
-  BOTH(ONE, Erf, -3, 3, std::erf(x), erf)
-  ONE(d, double, __m128d, Erfc, -3, 5, std::erfc(x), Sleef_erfcd2_u15sse4(x))
-  ONE(s, float, __m128, Erfc, -3, 5, std::erfc(x), Sleef_erfcf4_u15sse4(x))
-  ONE(d, double, __m128d, CdfNorm, -5, 5, std::erfc(x * -M_SQRT1_2) / 2, Sleef_erfcd2_u15sse4(x * -M_SQRT1_2) / 2)
-  BOTH(ONE, Sin, -3, 3, std::sin(x), sin)
-  LABELLED(" 6e4", d, double, __m128d, Sin, -6e4, 6e4, std::sin(x), Sleef_sind2_u10sse4(x))
-  BOTH(ONE, Cos, -3, 3, std::cos(x), cos)
-  BOTH(ONE, Tan, -3, 3, std::tan(x), tan)
-  constexpr double pi = M_PI, degree = M_PI / 180;
-  constexpr float pi_f = M_PI, degree_f = M_PI / 180;
-  ONE(d, double, __m128d, Sinpi, -3, 3, std::sin(x * pi), Sleef_sinpid2_u05sse4(x))
-  ONE(s, float, __m128, Sinpi, -3, 3, std::sin(x * pi_f), Sleef_sinpif4_u05sse4(x))
-  ONE(d, double, __m128d, Cospi, -3, 3, std::cos(x * pi), Sleef_cospid2_u05sse4(x))
-  ONE(s, float, __m128, Cospi, -3, 3, std::cos(x * pi_f), Sleef_cospif4_u05sse4(x))
-  TWO_RESULTS(d, double, __m128d, SinCospi, -3, 3, std::sin(x * pi), std::cos(x * pi), Sleef_sincospid2_u05sse4)
-  TWO_RESULTS(s, float, __m128, SinCospi, -3, 3, std::sin(x * pi_f), std::cos(x * pi_f), Sleef_sincospif4_u05sse4)
-  ONE(d, double, __m128d, Tanpi, -3, 3, std::tan(x * pi), Sleef_tand2_u10sse4(x * pi))
-  ONE(s, float, __m128, Tanpi, -3, 3, std::tan(x * pi_f), Sleef_tanf4_u10sse4(x * pi_f))
-  ONE(d, double, __m128d, Sind, -500, 500, std::sin(x * degree), Sleef_sind2_u10sse4(x * degree))
-  ONE(s, float, __m128, Sind, -500, 500, std::sin(x * degree_f), Sleef_sinf4_u10sse4(x * degree_f))
-  ONE(d, double, __m128d, Cosd, -500, 500, std::cos(x * degree), Sleef_cosd2_u10sse4(x * degree))
-  ONE(s, float, __m128, Cosd, -500, 500, std::cos(x * degree_f), Sleef_cosf4_u10sse4(x * degree_f))
-  ONE(d, double, __m128d, Tand, -500, 500, std::tan(x * degree), Sleef_tand2_u10sse4(x * degree))
-  ONE(s, float, __m128, Tand, -500, 500, std::tan(x * degree_f), Sleef_tanf4_u10sse4(x * degree_f))
-  BOTH(TWO, Pow, 0.01, 10, std::pow(x, y), pow)
-  ONE(d, double, __m128d, Sqrt, 0, 100, std::sqrt(x), _mm_sqrt_pd(x))
-  ONE(s, float, __m128, Sqrt, 0, 100, std::sqrt(x), _mm_sqrt_ps(x))
-  ONE(d, double, __m128d, InvSqrt, 1, 100, 1 / std::sqrt(x), 1 / _mm_sqrt_pd(x))
-  ONE(s, float, __m128, InvSqrt, 1, 100, 1 / std::sqrt(x), 1 / _mm_sqrt_ps(x))
-  BOTH(ONE, Cbrt, -100, 100, std::cbrt(x), cbrt)
-  ONE(d, double, __m128d, Pow2o3, 0, 100, std::pow(x, 2 / 3.0), Sleef_powd2_u10sse4(x, _mm_set1_pd(2 / 3.0)))
-  ONE(d, double, __m128d, Pow3o2, 0, 100, std::pow(x, 1.5), Sleef_powd2_u10sse4(x, _mm_set1_pd(1.5)))
-  TWO(d, double, __m128d, Hypot, -9, 9, std::hypot(x, y), Sleef_hypotd2_u05sse4(x, y))
-  TWO(s, float, __m128, Hypot, -9, 9, std::hypot(x, y), Sleef_hypotf4_u05sse4(x, y))
-  TWO(d, double, __m128d, Remainder, -9, 9, std::remainder(x, y), Sleef_remainderd2_sse4(x, y))
-  TWO(d, double, __m128d, Fmod, -9, 9, std::fmod(x, y), Sleef_fmodd2_sse4(x, y))
-  TWO(s, float, __m128, Fmod, -9, 9, std::fmod(x, y), Sleef_fmodf4_sse4(x, y))
-  BOTH(ONE, TGamma, 0.1, 30, std::tgamma(x), tgamma)
-  BOTH(ONE, LGamma, 0.1, 100, std::lgamma(x), lgamma)
-  LABELLED(" < 0", d, double, __m128d, LGamma, -15, 0, std::lgamma(x), Sleef_lgammad2_u10sse4(x))
-  BOTH_LIBM(ExpInt1, 0.01, 10, -std::expint(-x))
-  BOTH_LIBM(I0, 0, 50, std::cyl_bessel_i(0, x))
-  BOTH_LIBM(I1, 0, 50, std::cyl_bessel_i(1, x))
-  BOTH_LIBM(J0, 0, 100, ::j0(x))
-  BOTH_LIBM(J1, 0, 100, ::j1(x))
-  BOTH_LIBM(Y0, 0.01, 100, ::y0(x))
-  BOTH_LIBM(Y1, 0.01, 100, ::y1(x))
+void add_power_rows() {
+  BOTH(Sqrt, on(0, 100), LOOP(std::sqrt(x)), SLEEF(sqrt, ))
+  BOTH(InvSqrt, on(1, 100), LOOP(1 / std::sqrt(x)))
+  BOTH(Cbrt, on(-100, 100), LOOP(std::cbrt(x)), SLEEF(cbrt, u10))
+  BOTH(InvCbrt, on(-100, 100), LOOP(1 / std::cbrt(x)))
+  BOTH(Pow2o3, on(0, 100), LOOP(std::cbrt(x * x)))
+  BOTH(Pow3o2, on(0, 100), LOOP(x * std::sqrt(x)))
+  BOTH(Hypot, on(-9, 9), LOOP(std::hypot(x, y)), SLEEF(hypot, u05))
+  ROW(d, Hypot, on(1e-250, 1e-200), LOOP(std::hypot(x, y)), SLEEF(hypot, u05))
+  ROW(d, Hypot, on(1e200, 1e250), LOOP(std::hypot(x, y)), SLEEF(hypot, u05))
+  ROW(s, Hypot, on(1e-30, 1e-25), LOOP(std::hypot(x, y)), SLEEF(hypot, u05))
+  ROW(s, Hypot, on(1e25, 1e30), LOOP(std::hypot(x, y)), SLEEF(hypot, u05))
+
+  BOTH(Pow, on(0.01, 10), LOOP(std::pow(x, y)), SLEEF(pow, u10))
+  BOTH(Pow, on(-10, 0, whole(-20, 20)), LOOP(std::pow(x, y)), SLEEF(pow, u10))
+  BOTH(Pow, on(-10, 10, whole(-20, 20)), LOOP(std::pow(x, y)), SLEEF(pow, u10))
+  BOTH(Powx, on(0.01, 10, 2.5), LOOP(std::pow(x, y)), SLEEF(pow, u10))
+  BOTH(Powx, on(-10, 10, 3), LOOP(std::pow(x, y)), SLEEF(pow, u10))
+  BOTH(Powr, on(0.01, 10), LOOP(std::pow(x, y)), SLEEF(pow, u10))
+
+  BOTH(Exp, on(-20, 20), LOOP(std::exp(x)), SLEEF(exp, u10))
+  BOTH(Exp2, on(-20, 20), LOOP(std::exp2(x)), SLEEF(exp2, u10))
+  BOTH(Exp10, on(-20, 20), LOOP(std::pow(T(10), x)), SLEEF(exp10, u10))
+  BOTH(Expm1, on(-1, 1), LOOP(std::expm1(x)), SLEEF(expm1, u10))
+  BOTH(Expm1, on(0, 80), LOOP(std::expm1(x)), SLEEF(expm1, u10))
+  BOTH(Ln, on(0.001, 1000), LOOP(std::log(x)), SLEEF(log, u10))
+  BOTH(Log10, on(0.001, 1000), LOOP(std::log10(x)), SLEEF(log10, u10))
+  BOTH(Log2, on(0.001, 1000), LOOP(std::log2(x)), SLEEF(log2, u10))
+  BOTH(Log1p, on(-0.5, 10), LOOP(std::log1p(x)), SLEEF(log1p, u10))
+}
+
+void add_trigonometric_rows() {
+  BOTH(Sin, on(-3, 3), LOOP(std::sin(x)), SLEEF(sin, u10))
+  BOTH(Cos, on(-3, 3), LOOP(std::cos(x)), SLEEF(cos, u10))
+  BOTH(Tan, on(-3, 3), LOOP(std::tan(x)), SLEEF(tan, u10))
+  BOTH(SinCos, on(-3, 3), LOOP(Two(std::sin(x), std::cos(x))), SLEEF(sincos, u10))
+  BOTH(Sin, on(-6e4, 6e4), LOOP(std::sin(x)), SLEEF(sin, u10))
+  BOTH(Sin, on(2e5, 1e7), LOOP(std::sin(x)), SLEEF(sin, u10))
+  BOTH(Cos, on(2e5, 1e7), LOOP(std::cos(x)), SLEEF(cos, u10))
+  BOTH(Tan, on(2e5, 1e7), LOOP(std::tan(x)), SLEEF(tan, u10))
+  BOTH(SinCos, on(2e5, 1e7), LOOP(Two(std::sin(x), std::cos(x))), SLEEF(sincos, u10))
+  BOTH(Sin, on(3e9, 1e12), LOOP(std::sin(x)), SLEEF(sin, u10))
+
+  BOTH(Sinpi, on(-3, 3), LOOP(std::sin(x * T(M_PI))), SLEEF(sinpi, u05))
+  BOTH(Cospi, on(-3, 3), LOOP(std::cos(x * T(M_PI))), SLEEF(cospi, u05))
+  BOTH(Tanpi, on(-3, 3), LOOP(std::tan(x * T(M_PI))))
+  BOTH(SinCospi, on(-3, 3), LOOP(Two(std::sin(x * T(M_PI)), std::cos(x * T(M_PI)))), SLEEF(sincospi, u05))
+  BOTH(Sind, on(-500, 500), LOOP(std::sin(x * T(M_PI / 180))))
+  BOTH(Cosd, on(-500, 500), LOOP(std::cos(x * T(M_PI / 180))))
+  BOTH(Tand, on(-500, 500), LOOP(std::tan(x * T(M_PI / 180))))
+  BOTH(Sind, on(1e8, 1e12), LOOP(std::sin(x * T(M_PI / 180))))
+  BOTH(Cosd, on(1e8, 1e12), LOOP(std::cos(x * T(M_PI / 180))))
+  BOTH(Tand, on(1e8, 1e12), LOOP(std::tan(x * T(M_PI / 180))))
+
+  BOTH(Asin, on(-1, 1), LOOP(std::asin(x)), SLEEF(asin, u10))
+  BOTH(Acos, on(-1, 1), LOOP(std::acos(x)), SLEEF(acos, u10))
+  BOTH(Atan, on(-9, 9), LOOP(std::atan(x)), SLEEF(atan, u10))
+  BOTH(Atan2, on(-9, 9), LOOP(std::atan2(x, y)), SLEEF(atan2, u10))
+  BOTH(Asinpi, on(-1, 1), LOOP(std::asin(x) * T(M_1_PI)))
+  BOTH(Acospi, on(-1, 1), LOOP(std::acos(x) * T(M_1_PI)))
+  BOTH(Atanpi, on(-9, 9), LOOP(std::atan(x) * T(M_1_PI)))
+  BOTH(Atan2pi, on(-9, 9), LOOP(std::atan2(x, y) * T(M_1_PI)))
+  BOTH(Asinpi, on(-1e-20, 1e-20), LOOP(std::asin(x) * T(M_1_PI)))
+  BOTH(Acospi, on(-1e-20, 1e-20), LOOP(std::acos(x) * T(M_1_PI)))
+}
+
+void add_hyperbolic_rows() {
+  BOTH(Sinh, on(-9, 9), LOOP(std::sinh(x)), SLEEF(sinh, u10))
+  BOTH(Cosh, on(-9, 9), LOOP(std::cosh(x)), SLEEF(cosh, u10))
+  BOTH(Tanh, on(-9, 9), LOOP(std::tanh(x)), SLEEF(tanh, u10))
+  BOTH(Tanh, on(20, 80), LOOP(std::tanh(x)), SLEEF(tanh, u10))
+  BOTH(Asinh, on(-9, 9), LOOP(std::asinh(x)), SLEEF(asinh, u10))
+  BOTH(Acosh, on(1.1, 10), LOOP(std::acosh(x)), SLEEF(acosh, u10))
+  BOTH(Acosh, on(1, 1.0625), LOOP(std::acosh(x)), SLEEF(acosh, u10))
+  BOTH(Acosh, on(3e8, 1e12), LOOP(std::acosh(x)), SLEEF(acosh, u10))
+  BOTH(Atanh, on(-1, 1), LOOP(std::atanh(x)), SLEEF(atanh, u10))
+}
+
+void add_special_rows() {
+  BOTH(Erf, on(-3, 3), LOOP(std::erf(x)), SLEEF(erf, u10))
+  BOTH(Erfc, on(-3, 5), LOOP(std::erfc(x)), SLEEF(erfc, u15))
+  ROW(d, Erfc, on(27, 40), LOOP(std::erfc(x)), SLEEF(erfc, u15))
+  BOTH(Erfcx, on(1, 5), LOOP(std::exp(x * x) * std::erfc(x)))
+  BOTH(Erfcx, on(-1, 1), LOOP(std::exp(x * x) * std::erfc(x)))
+  BOTH(CdfNorm, on(-5, 5), LOOP(std::erfc(x * T(-M_SQRT1_2)) / 2))
+  ROW(d, CdfNorm, on(-60, -38), LOOP(std::erfc(x * T(-M_SQRT1_2)) / 2))
+  BOTH(ErfInv, on(-1, 1))
+  BOTH(ErfcInv, on(0, 2))
+  BOTH(CdfNormInv, on(0, 1))
+
+  BOTH(TGamma, on(0.1, 30), LOOP(std::tgamma(x)), SLEEF(tgamma, u10))
+  BOTH(LGamma, on(0.1, 100), LOOP(std::lgamma(x)), SLEEF(lgamma, u10))
+  BOTH(LGamma, on(-15, 0), LOOP(std::lgamma(x)), SLEEF(lgamma, u10))
+  BOTH(ExpInt1, on(0.01, 10), LOOP(-std::expint(-x)))
+
+  BOTH(I0, on(0, 50), LOOP(std::cyl_bessel_i(0, x)))
+  BOTH(I1, on(0, 50), LOOP(std::cyl_bessel_i(1, x)))
+  BOTH(J0, on(0, 100), LOOP(::j0(x)))
+  BOTH(J1, on(0, 100), LOOP(::j1(x)))
+  BOTH(J0, on(0, 2), LOOP(::j0(x)))
+  BOTH(J1, on(0, 2), LOOP(::j1(x)))
+  BOTH(Y0, on(0.01, 100), LOOP(::y0(x)))
+  BOTH(Y1, on(0.01, 100), LOOP(::y1(x)))
+  BOTH(Jn, on(0.01, 100, 5), LOOP(::jn(int(y), x)))
+  BOTH(Yn, on(0.01, 100, 5), LOOP(::yn(int(y), x)))
+  ROW(d, Jn, on(29000, 31000, 1000), LOOP(::jn(int(y), x)))
+  ROW(d, Yn, on(29000, 31000, 1000), LOOP(::yn(int(y), x)))
+  ROW(d, Jn, on(290000, 310000, 10000), LOOP(::jn(int(y), x)))
+  ROW(d, Yn, on(290000, 310000, 10000), LOOP(::yn(int(y), x)))
+}
+
+void add_rows() {
+  add_basic_rows();
+  add_power_rows();
+  add_trigonometric_rows();
+  add_hyperbolic_rows();
+  add_special_rows();
 }
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  benchmark::Initialize(&argc, argv);
-  add_all();
-  Table table("ns an element", {"LA", "HA", "EP", "libm", "SLEEF"}, {{"HA", "libm"}, {"HA", "SLEEF"}});
-  benchmark::RunSpecifiedBenchmarks(&table);
-}
+int main(int argc, char** argv) { return run(argc, argv, add_rows); }
