@@ -166,54 +166,54 @@ int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* integers);
      Data can come in batches: with two zeros at SSParAccWeights before the first one, each call goes on from what     \
      the last one left there and in the results. All batches must ask for the same estimates; those of the one-pass    \
      method must ask for a central sum of order 3 or 4 together with the ones below it. */                             \
-  int32_t _kad##t##SSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+  int32_t _kad##t##SSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 QOR_DECLARE_SUMMARY_STATISTICS(d, double)
 QOR_DECLARE_SUMMARY_STATISTICS(s, float)
 #undef QOR_DECLARE_SUMMARY_STATISTICS
 
 /* Quantiles of the orders given, from 0 to 1, and order statistics. The results of the selected variables are packed:
    those of the i-th one begin at quantiles[i * order_count]. Method SSMethodFast. */
-int32_t _kaddSSQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
-int32_t _kadsSSQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kaddSSQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+int32_t _kadsSSQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
 /* The sorted observations of the selected variables, packed in the same way; also in place of the observations. Method
    SSMethodSort. */
-int32_t _kaddSSSort(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
-int32_t _kadsSSSort(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kaddSSSort(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+int32_t _kadsSSSort(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
 /* Approximate quantiles of data that come in portions of any size: each call adds the task's observations to a summary
    that the task keeps. The one parameter, epsilon, says how far off a quantile may be: by about epsilon times the
    number of observations, in rank. Methods SSMethodStreamAdd and SSMethodStreamAnswer. */
-int32_t _kaddSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
-int32_t _kadsSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kaddSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+int32_t _kadsSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 /* Forgets the summary. */
 void __kadSQuantilesFreeBuffers(SSTask* task);
 
 /* SSEstMinimum and SSEstMaximum. They go on from what the results hold, so preset these to infinity and minus infinity
    before the first batch. Method SSMethodFast. */
-int32_t _kaddSSMinmax(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
-int32_t _kadsSSMinmax(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kaddSSMinmax(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+int32_t _kadsSSMinmax(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
 /* SSEstMedianAbsDev and SSEstMeanAbsDev. Method SSMethodFast; with SSMethodUserMean the task's means stand for those of
    the data. */
-int32_t _kaddSSMAD(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
-int32_t _kadsSSMAD(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kaddSSMAD(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+int32_t _kadsSSMAD(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
 /* The weighted quantile of every variable for the first quantile order (0.5: the median); that of variable j goes to
    quantiles[j]. The last three arguments are not read. */
-int32_t _kaddSSWMedian(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
-int32_t _kadsSSWMedian(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kaddSSWMedian(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+int32_t _kadsSSWMedian(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
 /* Means and covariances of groups: group_indices holds the group of every observation, from 0 on. Pooled estimates take
    in all groups; those of single groups (SSEstGroupMean, SSEstGroupCov) are written one after the other for the groups
    whose entry in group_selection is 1. Method SSMethodOnePass. */
-int32_t _kaddSSPooledCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
-int32_t _kadsSSPooledCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kaddSSPooledCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+int32_t _kadsSSPooledCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
 /* Covariance and correlation of the variables marked 1 in the partial indices without the linear influence of those
    marked -1, from the task's covariance matrix or, if it has none, from its correlation matrix. Method SSMethodFast. */
-int32_t _kaddSSPartialCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
-int32_t _kadsSSPartialCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kaddSSPartialCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+int32_t _kadsSSPartialCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
 /* The correlation matrix nearby that is positive definite, at SSParParamCor. Returns SSWarningNothingToRepair when the
    matrix is so already. Method SSMethodRepair. */
@@ -225,20 +225,20 @@ int32_t _kadsSSCorParametrization(SSTask* task, uint64_t estimates, uint64_t met
    which the search ends (0.005). Each pass cuts off what the one before left, so more clean data than alpha are marked:
    by default 19 % of one variable, 12 % of two, 8 % of ten. Needs 5 observations for every variable. Method
    SSMethodOutliers. */
-int32_t _kaddSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
-int32_t _kadsSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kaddSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+int32_t _kadsSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
 /* Mean and covariance that outliers don't spoil. Four parameters: the part of the data that may be arbitrary (by
    default nearly half); the part of clean data that gets no weight (0.001); the change of the weights at which the
    rounds end (0.001); the most rounds (100). For up to 4 variables the defaults cut off far observations sharply;
    outliers that are only a few deviations off are then handled better with a smaller first parameter, or with no
    rounds. Method SSMethodRobust. */
-int32_t _kaddSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
-int32_t _kadsSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kaddSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+int32_t _kadsSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
 /* Always fails: no task can hold a centre and an inverse covariance. */
-int32_t _kaddSSMahDistance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
-int32_t _kadsSSMahDistance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader);
+int32_t _kaddSSMahDistance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+int32_t _kadsSSMahDistance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
 /* Fills gaps in normal data by multiple imputation. A gap is a NaN with its sign bit set, as 0.0 / 0.0 gives at run
    time; the constant NAN has no sign and counts as a value. First the likeliest mean and covariance are found, then

@@ -6,37 +6,20 @@
 #include <new>
 #include <utility>
 
-#include "platform/buffer.hpp"
-#include "platform/parallel.hpp"
-#include "vs/ss/basic_results.hpp"
 #include "vs/ss/batches.hpp"
 #include "vs/ss/estimates.hpp"
-#include "vs/ss/folding.hpp"
 
 namespace qor::vs::ss {
 namespace {
 
 constexpr std::uint64_t computing_methods = SSMethodFast | SSMethodOnePass | SSMethodUserMean;
-constexpr std::uint64_t converting_methods = SSMethodConversion | 0x400;
-
-bool needs_matrix(const Results& needed) { return needed[SSParCov] || needed[SSParCor] || needed[SSParCrossProduct]; }
-
-// The lowest level of the method that gives all powers needed.
-template <class T, bool weighted>
-Kernel<T> choose_kernel(const Results& needed, std::uint64_t method) {
-  const auto need = [&](auto... slots) { return ((needed[moment_of[slots]] || needed[sum_of[slots]]) || ...); };
-  if (method & SSMethodFast) return fast<T, weighted>[need(raw4) ? 3 : need(raw3) ? 2 : need(raw2) ? 1 : 0];
-  if (method & SSMethodUserMean) {
-    return user_mean<T, weighted>[need(raw2, raw3, raw4) ? 3 : need(cent4) ? 2 : need(cent3) ? 1 : 0];
-  }
-  const int level = need(raw3, raw4, cent3, cent4) ? 3 : need(raw2) ? 2 : need(cent2) ? 1 : 0;
-  return needs_matrix(needed) ? one_pass<T, true, weighted>[level] : one_pass<T, false, weighted>[level];
-}
+constexpr std::uint64_t other_conversion = 0x400;  // means the same as SSMethodConversion
+constexpr std::uint64_t converting_methods = SSMethodConversion | other_conversion;
 
 // How many threads pay, of those that the caller allows.
-std::int64_t count_threads(std::int64_t p, std::int64_t n, bool matrix, const ThreaderTable* threader) {
+std::int64_t count_threads(std::int64_t p, std::int64_t n, bool matrix, const ThreaderTable* threading) {
   const auto work = static_cast<__int128>(p) * n * (matrix ? p : 1) >> 13;
-  return std::max<std::int64_t>(1, std::int64_t(std::min<__int128>({work, thread_limit(threader), n >> 4})));
+  return std::max<std::int64_t>(1, std::int64_t(std::min<__int128>({work, thread_limit(threading), n >> 4})));
 }
 
 // The memory of a computation, all of it reserved before anything is written.
@@ -84,119 +67,40 @@ struct Memory {
   }
 };
 
-// The means about which a batch has gathered its sums: the next one may be given others. After a single observation it
-// is the observation itself, as results don't tell how far that lies from given means: its variance is infinite.
 template <class T>
-class KeptMeans {
- public:
-  KeptMeans(SSTask& task, std::int64_t p) : task_(task), p_(p), bytes_(p * std::int64_t(sizeof(T))) {}
-
-  const T* earlier() const {
-    return task_.methodBufferBytes == bytes_ ? static_cast<const T*>(task_.methodBuffer) : nullptr;
-  }
-  bool reserve() { return earlier() || (room_ = Buffer<T>({p_})); }
-  // Mean j is means[j * step].
-  void keep(const T* means, std::int64_t step) {
-    if (room_) {
-      if (task_.methodBuffer) deallocate(task_.methodBuffer);
-      task_.methodBuffer = room_.release();
-      task_.methodBufferBytes = bytes_;
-    }
-    for (std::int64_t j = 0; j < p_; ++j) static_cast<T*>(task_.methodBuffer)[j] = means[j * step];
-  }
-
- private:
-  SSTask& task_;
-  const std::int64_t p_, bytes_;
-  Buffer<T> room_;
-};
-
-// Whether one observation has all the weight.
-template <class T>
-bool is_single(const Moments<T>& m) {
-  return m.weight * m.weight == m.squares;
-}
-
-template <class T>
-std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, const ThreaderTable* threader) {
+std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, const ThreaderTable* threading) {
   const std::int64_t p = task.integer(SSParDimension), n = task.integer(SSParObsCount);
-  std::int64_t elements;
-  if (__builtin_mul_overflow(p, n, &elements)) return SSErrorMemory;
+  if (std::int64_t elements; __builtin_mul_overflow(p, n, &elements)) return SSErrorMemory;
   const bool rows = p == 1 || task.integer(SSParObsStorage) & SSRows, matrix = needs_matrix(needed);
-  T* const accumulated = task.array<T>(SSParAccWeights);
-  const bool resumed = accumulated && accumulated[0] != 0;
-
   const T* const weights = task.array<const T>(SSParWeights);
-  const Kernel<T> kernel = weights ? choose_kernel<T, true>(needed, method) : choose_kernel<T, false>(needed, method);
+  const T* const given_means = method & SSMethodUserMean ? task.array<const T>(SSParMeans) : nullptr;
+  const Kernel<T> kernel = choose_kernel<T>(needed, method, weights);
+
   Folding<T> folding({task.array<const T>(SSParObservations), p, n, rows}, weights, kernel, method & SSMethodOnePass,
                      matrix);
-  std::int64_t threads = count_threads(p, n, matrix, threader);
+  Batches<T> batches(task, needed, kernel.slots);
   Memory<T> memory;
-  while (!memory.reserve(folding, threads, matrix, resumed)) {
+  std::int64_t threads = count_threads(p, n, matrix, threading);
+  while (!memory.reserve(folding, threads, matrix, batches.have_begun())) {
     if (threads == 1) return SSErrorMemory;
     threads = 1;
   }
-  KeptMeans<T> kept_means(task, p);
-  if (accumulated && !kept_means.reserve()) return SSErrorMemory;
+  if (!batches.reserve()) return SSErrorMemory;
 
-  // The first thread's moments go on from those of earlier batches.
-  Moments<T>& all = folding.workers[0].moments;
-  T* const products = folding.shared_products ? folding.shared_products : all.products;
-  const auto add_mean_products = [&](T weight, const T* means) {
-    add_square(products, folding.leading, p, weight, means);
-  };
-  if (accumulated) {
-    all.weight = accumulated[0];
-    all.squares = accumulated[1];
+  if (given_means) {
+    folding.centre_on(given_means, threads);
+    batches.resume_about(given_means, folding);
+  } else {
+    batches.resume(folding);
   }
-  if (resumed) {
-    resume_moments(task, kernel.slots, p, all);
-    if (matrix) resume_products(task, needed, p, folding.leading, all.weight, all.squares, products);
-  }
-  if (method & SSMethodUserMean) {
-    std::copy_n(task.array<T>(SSParMeans), p, all.slot[mean]);
-    for (std::int64_t t = 0; t < threads; ++t) {
-      folding.workers[t].moments.slot[mean] = folding.workers[t].part.slot[mean] = all.slot[mean];
-    }
-    const T* const earlier = resumed ? kept_means.earlier() : nullptr;
-    if (earlier && is_single(all)) {
-      for (std::int64_t j = 0; j < p; ++j) {
-        const T d = earlier[j] - all.slot[mean][j];
-        all.slot[cent2][j] = all.weight * d * d;
-      }
-      if (matrix) std::fill_n(products, folding.leading * p, T(0));
-    }
-    if (earlier && matrix) {
-      add_mean_products(all.weight, earlier);
-      add_mean_products(-all.weight, all.slot[mean]);
-    }
-  }
-
-  if (folding.shared_products) add_mean_products(all.weight, all.slot[mean]);
-  parallel_threads(threader, threads, folding);
-  for (std::int64_t t = 1; t < threads; ++t) merge(all, folding.workers[t].moments, p, folding.leading);
-  if (folding.shared_products) add_mean_products(-all.weight, all.slot[mean]);
-  all.products = products;
+  const Moments<T>& all = folding.run(threading, threads);
 
   Results written = needed;
-  if (accumulated) {
-    accumulated[0] = all.weight;
-    accumulated[1] = all.squares;
-    // The next batch needs what is kept of each slot, asked for or not.
-    for (int k = 0; k < slot_count; ++k) {
-      if (kernel.slots >> k & 1) written[kept_in(task, k)] = true;
-    }
-  }
-  if (method & SSMethodUserMean) written[SSParMeans] = false;
+  batches.add_kept(written);
+  if (given_means) written[SSParMeans] = false;
   if (matrix) write_matrices(task, written, all, folding.leading, folding.workers[0].x);
   write_moments(task, written, all, method & SSMethodFast);
-  if (accumulated && !(method & SSMethodUserMean && is_single(all))) {
-    kept_means.keep(all.slot[mean], 1);
-  } else if (accumulated) {
-    const std::int64_t i = weights ? std::find(weights, weights + n, all.weight) - weights : 0;
-    const Observations<T>& x = folding.data;
-    if (i < n) kept_means.keep(x.x + i * x.by_observation, x.by_variable);
-  }
+  batches.leave(all, folding, given_means);
   return SSOk;
 }
 
@@ -238,7 +142,7 @@ std::int32_t convert(const SSTask& task, Results needed, std::uint64_t method) {
     m.products = products.get();
     Results source{};
     source[SSParCrossProduct] = true;
-    resume_products(task, source, p, p, m.weight, m.squares, m.products);
+    read_products(task, source, p, p, m.weight, m.squares, m.products);
     write_matrices(task, needed, m, p, scratch.get());
   }
   write_moments(task, needed, m, method & SSMethodFast);
@@ -246,7 +150,7 @@ std::int32_t convert(const SSTask& task, Results needed, std::uint64_t method) {
 }
 
 template <class T>
-std::int32_t basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreaderTable* threader) {
+std::int32_t basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreaderTable* threading) {
   if (!task) return SSErrorTask;
   const std::uint64_t computing = method & computing_methods;
   if (computing & (computing - 1)) return SSErrorMethod;  // more than one
@@ -254,8 +158,8 @@ std::int32_t basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, 
 
   Results needed;
   const MethodKind kind = !computing                  ? MethodKind::conversion
-                          : computing == SSMethodFast ? MethodKind::fast
-                                                      : MethodKind::running;
+                          : computing == SSMethodFast ? MethodKind::by_powers
+                                                      : MethodKind::by_deviations;
   if (const std::int32_t status = check_estimates(*task, estimates, kind, needed)) return status;
 
   const auto positive = [&](SSParameter count) { return task->has(count) && task->integer(count) >= 1; };
@@ -273,15 +177,15 @@ std::int32_t basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, 
   for (const auto& m : matrices) {
     if (needed[m.matrix] && !task->has(m.storage)) return missing(m.storage);
   }
-  return method & converting_methods ? convert<T>(*task, needed, method) : compute<T>(*task, needed, method, threader);
+  return method & converting_methods ? convert<T>(*task, needed, method) : compute<T>(*task, needed, method, threading);
 }
 
 }  // namespace
 }  // namespace qor::vs::ss
 
-int32_t _kaddSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader) {
-  return qor::vs::ss::basic<double>(task, estimates, method, threader);
+int32_t _kaddSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading) {
+  return qor::vs::ss::basic<double>(task, estimates, method, threading);
 }
-int32_t _kadsSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threader) {
-  return qor::vs::ss::basic<float>(task, estimates, method, threader);
+int32_t _kadsSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading) {
+  return qor::vs::ss::basic<float>(task, estimates, method, threading);
 }

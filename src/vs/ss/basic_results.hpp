@@ -1,8 +1,10 @@
-// Results of the Basic computation out of its moments, in the arrays of the task.
+// Results of the Basic computation out of its moments, in the arrays of the task, and moments out of results.
 #pragma once
 #include <emmintrin.h>
 #include <qor/vector_math.h>
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 
 #include "vm/frame/state.hpp"
@@ -12,13 +14,6 @@
 #include "vs/ss/wide_product.hpp"
 
 namespace qor::vs::ss {
-
-// The results of each slot.
-inline constexpr SSParameter moment_of[slot_count] = {SSParMeans,         SSParRawMoment2,     SSParRawMoment3,
-                                                      SSParRawMoment4,    SSParCentralMoment2, SSParCentralMoment3,
-                                                      SSParCentralMoment4};
-inline constexpr SSParameter sum_of[slot_count] = {SSParSums,        SSParRawSum2,     SSParRawSum3,    SSParRawSum4,
-                                                   SSParCentralSum2, SSParCentralSum3, SSParCentralSum4};
 
 // The matrices, those first from which a later batch goes on.
 inline constexpr struct {
@@ -116,6 +111,70 @@ void write_moments(const SSTask& task, const Results& needed, const Moments<T>& 
     return T(double(moment3[j]) / square_root(wide_product(moment2[j], moment2[j], moment2[j])));
   });
   write(SSParVariation, [&](std::int64_t j) { return T(square_root(moment2[j]) / double(means[j])); });
+}
+
+// Back from results to moments, for a batch that goes on from earlier ones. A slot is read from its sum if the task has
+// that, else from its moment, else not at all. What changes above changes here too.
+inline SSParameter kept_in(const SSTask& task, int slot) {
+  return task.has(sum_of[slot]) ? sum_of[slot] : task.has(moment_of[slot]) ? moment_of[slot] : no_parameter;
+}
+
+// Everything but the weights, which m has.
+template <class T>
+void read_moments(const SSTask& task, unsigned slots, std::int64_t p, Moments<T>& m) {
+  const T w = m.weight, v = m.squares;
+  for (int k = 0; k < slot_count; ++k) {
+    const SSParameter kept = kept_in(task, k);
+    if (!(slots >> k & 1) || kept == no_parameter) continue;
+    T factor = 1;
+    if (w > 0 && k <= raw4 && kept == sum_of[k]) factor = 1 / w;
+    if (w > 0 && k == cent2 && kept == moment_of[k]) factor = (w * w - v) * (1 / w);
+    if (w > 0 && k > cent2 && kept == moment_of[k]) factor = w;
+    // The variance of a single observation is no number, but its sum of squares is 0.
+    if (factor == 0) continue;
+    for (std::int64_t j = 0; j < p; ++j) m.slot[k][j] = task.array<T>(kept)[j] * factor;
+  }
+  // Central sums that nobody asked for can be had from the averages.
+  const auto [m1, r2, r3, r4, c2, c3, c4] = std::to_array(m.slot);
+  const auto lost = [&](int central, int raw) {
+    if (!(slots >> central & 1) || kept_in(task, central) != no_parameter) return false;
+    for (int k = mean; k <= raw; ++k) {
+      if (!(slots >> k & 1) || kept_in(task, k) == no_parameter) return false;
+    }
+    return true;
+  };
+  for (std::int64_t j = 0; w > 0 && j < p; ++j) {
+    if (lost(cent2, raw2)) c2[j] = central2(m1[j], r2[j]) * w;
+    if (lost(cent3, raw3)) c3[j] = central3(m1[j], r2[j], r3[j]) * w;
+    if (lost(cent4, raw4)) c4[j] = central4(m1[j], r2[j], r3[j], r4[j]) * w;
+  }
+}
+
+// The same for the sums of products, from the first matrix that is needed.
+template <class T>
+void read_products(const SSTask& task, const Results& needed, std::int64_t p, std::int64_t leading, T w, T v,
+                   T* products) {
+  const auto kept = *std::find_if(std::begin(matrices), std::end(matrices), [&](auto m) { return needed[m.matrix]; });
+  const Symmetric form(task.integer(kept.storage), p);
+  const T* const from = task.array<T>(kept.matrix);
+  const T s = w - v / w;
+  const bool spread = w > 0 && w * w != v;  // a single observation has none
+  for (std::int64_t b = 0; b < p; ++b) {
+    for (std::int64_t a = 0; a <= b; ++a) {
+      const T stored = from[form.at(a, b)];
+      T& sum = products[a + b * leading];
+      if (kept.matrix == SSParCrossProduct) {
+        sum = stored;
+      } else if (!spread) {
+        sum = 0;
+      } else if (kept.matrix == SSParCov || a == b) {
+        sum = stored * s;
+      } else {
+        const double variances = wide_product(from[form.at(a, a)], from[form.at(b, b)]);
+        sum = variances == 0 ? 0 : from_correlation(stored, variances, s);
+      }
+    }
+  }
 }
 
 }  // namespace qor::vs::ss

@@ -1,74 +1,97 @@
-// The state of a Basic computation between batches: it lies in the results of the task.
+// What a Basic computation leaves in its task for the next batch: the sums of the weights and of their squares, its
+// moments in the results, and the means about which they were gathered.
 #pragma once
-#include <algorithm>
-#include <array>
-#include <cstdint>
-
+#include "platform/buffer.hpp"
 #include "vs/ss/basic_results.hpp"
+#include "vs/ss/folding.hpp"
 
 namespace qor::vs::ss {
 
-// Where batches leave a slot: in its sum if the task has that, else in its moment, else nowhere.
-inline SSParameter kept_in(const SSTask& task, int slot) {
-  return task.has(sum_of[slot]) ? sum_of[slot] : task.has(moment_of[slot]) ? moment_of[slot] : no_parameter;
-}
-
-// Turns the results of earlier batches back into moments; m has their weights.
 template <class T>
-void resume_moments(const SSTask& task, unsigned slots, std::int64_t p, Moments<T>& m) {
-  const T w = m.weight, v = m.squares;
-  for (int k = 0; k < slot_count; ++k) {
-    const SSParameter kept = kept_in(task, k);
-    if (!(slots >> k & 1) || kept == no_parameter) continue;
-    T factor = 1;
-    if (w > 0 && k <= raw4 && kept == sum_of[k]) factor = 1 / w;
-    if (w > 0 && k == cent2 && kept == moment_of[k]) factor = (w * w - v) * (1 / w);
-    if (w > 0 && k > cent2 && kept == moment_of[k]) factor = w;
-    // The variance of a single observation is no number, but its sum of squares is 0.
-    if (factor == 0) continue;
-    for (std::int64_t j = 0; j < p; ++j) m.slot[k][j] = task.array<T>(kept)[j] * factor;
-  }
-  // Central sums that nobody asked for can be had from the averages.
-  const auto [m1, r2, r3, r4, c2, c3, c4] = std::to_array(m.slot);
-  const auto lost = [&](int central, int raw) {
-    if (!(slots >> central & 1) || kept_in(task, central) != no_parameter) return false;
-    for (int k = mean; k <= raw; ++k) {
-      if (!(slots >> k & 1) || kept_in(task, k) == no_parameter) return false;
+class Batches {
+ public:
+  Batches(SSTask& task, const Results& needed, unsigned slots)
+      : task_(task), needed_(needed), slots_(slots), weights_(task.array<T>(SSParAccWeights)) {}
+
+  bool are_wanted() const { return weights_; }
+  bool have_begun() const { return weights_ && weights_[0] != 0; }
+
+  // Memory for the means; false when there is none.
+  bool reserve() { return !are_wanted() || earlier_means() || (room_ = Buffer<T>({p()})); }
+
+  // Goes on from the last batch, in the moments of the first thread.
+  void resume(const Folding<T>& folding) const {
+    Moments<T>& all = folding.workers[0].moments;
+    if (are_wanted()) all.weight = weights_[0], all.squares = weights_[1];
+    if (!have_begun()) return;
+    read_moments(task_, slots_, p(), all);
+    if (T* products = folding.products()) {
+      read_products(task_, needed_, p(), folding.leading, all.weight, all.squares, products);
     }
-    return true;
-  };
-  for (std::int64_t j = 0; w > 0 && j < p; ++j) {
-    if (lost(cent2, raw2)) c2[j] = central2(m1[j], r2[j]) * w;
-    if (lost(cent3, raw3)) c3[j] = central3(m1[j], r2[j], r3[j]) * w;
-    if (lost(cent4, raw4)) c4[j] = central4(m1[j], r2[j], r3[j], r4[j]) * w;
   }
-}
 
-// The same for the sums of products, from the first matrix that is needed.
-template <class T>
-void resume_products(const SSTask& task, const Results& needed, std::int64_t p, std::int64_t leading, T w, T v,
-                     T* products) {
-  const auto kept = *std::find_if(std::begin(matrices), std::end(matrices), [&](auto m) { return needed[m.matrix]; });
-  const Symmetric form(task.integer(kept.storage), p);
-  const T* const from = task.array<T>(kept.matrix);
-  const T s = w - v / w;
-  const bool spread = w > 0 && w * w != v;  // a single observation has none
-  for (std::int64_t b = 0; b < p; ++b) {
-    for (std::int64_t a = 0; a <= b; ++a) {
-      const T stored = from[form.at(a, b)];
-      T& sum = products[a + b * leading];
-      if (kept.matrix == SSParCrossProduct) {
-        sum = stored;
-      } else if (!spread) {
-        sum = 0;
-      } else if (kept.matrix == SSParCov || a == b) {
-        sum = stored * s;
-      } else {
-        const double variances = wide_product(from[form.at(a, a)], from[form.at(b, b)]);
-        sum = variances == 0 ? 0 : from_correlation(stored, variances, s);
+  // The same about the caller's means, which may be others than the last batch had.
+  void resume_about(const T* means, const Folding<T>& folding) const {
+    resume(folding);
+    const T* const earlier = have_begun() ? earlier_means() : nullptr;
+    if (!earlier) return;
+    Moments<T>& all = folding.workers[0].moments;
+    T* const products = folding.products();
+    if (is_single(all)) {
+      for (std::int64_t j = 0; j < p(); ++j) {
+        const T d = earlier[j] - means[j];
+        all.slot[cent2][j] = all.weight * d * d;
       }
+      if (products) std::fill_n(products, folding.leading * p(), T(0));
+    }
+    if (products) {
+      add_square(products, folding.leading, p(), all.weight, earlier);
+      add_square(products, folding.leading, p(), -all.weight, means);
     }
   }
-}
+
+  // The results that the next batch reads, asked for or not.
+  void add_kept(Results& written) const {
+    for (int k = 0; are_wanted() && k < slot_count; ++k) {
+      if (slots_ >> k & 1) written[kept_in(task_, k)] = true;
+    }
+  }
+
+  // After a single observation given means give way to the observation itself, as results don't tell how far it lies
+  // from them: its variance is infinite.
+  void leave(const Moments<T>& all, const Folding<T>& folding, bool given_means) {
+    if (!are_wanted()) return;
+    weights_[0] = all.weight;
+    weights_[1] = all.squares;
+    if (!given_means || !is_single(all)) return keep_means(all.slot[mean], 1);
+    const Observations<T>& x = folding.data;
+    const T* const w = folding.weights;
+    const std::int64_t i = w ? std::find(w, w + x.n, all.weight) - w : 0;
+    if (i < x.n) keep_means(x.x + i * x.by_observation, x.by_variable);
+  }
+
+ private:
+  // Whether one observation has all the weight.
+  static bool is_single(const Moments<T>& m) { return m.weight * m.weight == m.squares; }
+  std::int64_t p() const { return task_.integer(SSParDimension); }
+  std::int64_t bytes() const { return p() * std::int64_t(sizeof(T)); }
+  const T* earlier_means() const {
+    return task_.batch_means_bytes == bytes() ? static_cast<const T*>(task_.batch_means) : nullptr;
+  }
+  void keep_means(const T* means, std::int64_t step) {
+    if (room_) {
+      if (task_.batch_means) deallocate(task_.batch_means);
+      task_.batch_means = room_.release();
+      task_.batch_means_bytes = bytes();
+    }
+    for (std::int64_t j = 0; j < p(); ++j) static_cast<T*>(task_.batch_means)[j] = means[j * step];
+  }
+
+  SSTask& task_;
+  const Results& needed_;
+  const unsigned slots_;
+  T* const weights_;
+  Buffer<T> room_;
+};
 
 }  // namespace qor::vs::ss

@@ -16,7 +16,7 @@ using List = std::initializer_list<SSParameter>;
 struct Requirement {
   std::uint64_t estimate;
   List computing;   // results needed when observations are read,
-  List fast_too;    // those that only the fast method needs,
+  List powers_too;  // those that only sums of powers need,
   List conversion;  // and those needed to convert sums; none: there is nothing to convert
 };
 constexpr Requirement requirements[] = {
@@ -38,19 +38,9 @@ constexpr Requirement requirements[] = {
      {SSParCentralMoment4, SSParCentralSum4}},
     {SSEstCov, {SSParMeans, SSParCov}, {}, {SSParCov, SSParCrossProduct}},
     {SSEstCor, {SSParMeans, SSParCor}, {}, {SSParCor, SSParCrossProduct}},
-    {SSEstKurtosis,
-     {SSParMeans, SSParRawMoment2, SSParRawMoment3, SSParRawMoment4, SSParCentralMoment2, SSParCentralMoment4,
-      SSParKurtosis},
-     {},
-     {SSParMeans, SSParCentralMoment2, SSParCentralMoment4, SSParKurtosis}},
-    {SSEstSkewness,
-     {SSParMeans, SSParRawMoment2, SSParRawMoment3, SSParCentralMoment2, SSParCentralMoment3, SSParSkewness},
-     {},
-     {SSParMeans, SSParCentralMoment2, SSParCentralMoment3, SSParSkewness}},
-    {SSEstVariation,
-     {SSParMeans, SSParRawMoment2, SSParCentralMoment2, SSParVariation},
-     {},
-     {SSParMeans, SSParCentralMoment2, SSParVariation}},
+    {SSEstKurtosis, {SSParKurtosis}, {}, {SSParMeans, SSParCentralMoment2, SSParCentralMoment4, SSParKurtosis}},
+    {SSEstSkewness, {SSParSkewness}, {}, {SSParMeans, SSParCentralMoment2, SSParCentralMoment3, SSParSkewness}},
+    {SSEstVariation, {SSParVariation}, {}, {SSParMeans, SSParCentralMoment2, SSParVariation}},
     {SSEstSum, {SSParSums}, {}, {}},
     {SSEstRawSum2, {SSParRawSum2}, {}, {}},
     {SSEstRawSum3, {SSParRawSum3}, {}, {}},
@@ -61,6 +51,13 @@ constexpr Requirement requirements[] = {
     {SSEstCrossProduct, {SSParMeans, SSParCrossProduct}, {}, {}},
 };
 
+// What estimates of the shape are made from, when observations are read.
+constexpr struct {
+  std::uint64_t estimate, moments;
+} shapes[] = {{SSEstKurtosis, SSEstCentralMoment2 | SSEstCentralMoment4},
+              {SSEstSkewness, SSEstCentralMoment2 | SSEstCentralMoment3},
+              {SSEstVariation, SSEstCentralMoment2}};
+
 }  // namespace
 
 std::int32_t check_estimates(const SSTask& task, std::uint64_t estimates, MethodKind kind, Results& needed) {
@@ -69,6 +66,9 @@ std::int32_t check_estimates(const SSTask& task, std::uint64_t estimates, Method
   const auto need = [&](const List& more) {
     for (SSParameter result : more) needed[result] = true;
   };
+  for (const auto& shape : shapes) {
+    if (estimates & shape.estimate && kind != MethodKind::conversion) estimates |= shape.moments;
+  }
   for (const Requirement& requirement : requirements) {
     if (!(estimates & requirement.estimate)) continue;
     if (kind == MethodKind::conversion) {
@@ -76,7 +76,7 @@ std::int32_t check_estimates(const SSTask& task, std::uint64_t estimates, Method
       if (requirement.conversion.size() == 0) possible = false;
     } else {
       need(requirement.computing);
-      if (kind == MethodKind::fast) need(requirement.fast_too);
+      if (kind == MethodKind::by_powers) need(requirement.powers_too);
     }
   }
   for (SSParameter result : results) {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdint>
 
+#include "platform/parallel.hpp"
 #include "vs/ss/moments.hpp"
 #include "vs/ss/products.hpp"
 
@@ -48,6 +49,27 @@ struct Folding {
   // Whether the matrix is wider than the blocks are long. Then the threads share one.
   bool shares_products(std::int64_t threads) const {
     return threads > 1 && !one_pass && !weights && std::min(block, data.n / threads) < data.p;
+  }
+
+  // The matrix that the products of all threads end up in; null if none is wanted.
+  T* products() const { return shared_products ? shared_products : workers[0].moments.products; }
+
+  // Uses the caller's means in every thread.
+  void centre_on(const T* means, std::int64_t threads) const {
+    T* const shared = workers[0].moments.slot[mean];
+    std::copy_n(means, data.p, shared);
+    for (std::int64_t t = 0; t < threads; ++t) workers[t].moments.slot[mean] = workers[t].part.slot[mean] = shared;
+  }
+
+  // Folds all observations into the moments of the first thread, and returns these.
+  const Moments<T>& run(const ThreaderTable* threading, std::int64_t threads) const {
+    Moments<T>& all = workers[0].moments;
+    if (shared_products) add_square(shared_products, leading, data.p, all.weight, all.slot[mean]);
+    parallel_threads(threading, threads, *this);
+    for (std::int64_t t = 1; t < threads; ++t) merge(all, workers[t].moments, data.p, leading);
+    if (shared_products) add_square(shared_products, leading, data.p, -all.weight, all.slot[mean]);
+    all.products = products();
+    return all;
   }
 
   // The work of one thread.

@@ -69,7 +69,7 @@ std::int32_t edit_several(SSTask* task, const SSParameter (&parameters)[count], 
 
 int32_t __kadSSDeleteTask(SSTask** task) {
   if (!task || !*task) return SSErrorTask;
-  if ((*task)->methodBuffer) qor::deallocate((*task)->methodBuffer);
+  if ((*task)->batch_means) qor::deallocate((*task)->batch_means);
   if ((*task)->cleanup) (*task)->cleanup(*task);
   qor::deallocate(*task);
   *task = nullptr;

@@ -11,8 +11,8 @@ struct SSTask {
   void* parameter[SSParCount + 1] = {};
 
   // What the last batch of a Basic computation centred its matrix on: the means, in the precision of that call.
-  void* methodBuffer = nullptr;
-  std::int64_t methodBufferBytes = 0;
+  void* batch_means = nullptr;
+  std::int64_t batch_means_bytes = 0;
 
   // The state that the streaming quantiles keep between calls, and what frees it.
   void* streamQuantileState = nullptr;
