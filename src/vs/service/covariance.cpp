@@ -45,23 +45,29 @@ std::int32_t test_rank(Index p, T* a) {
   return SSOk;
 }
 
+// Whether 1/determinant is of use: it is 0 when the determinant leaves the range of T.
+template <class T>
+bool is_inverse(T x) {
+  return std::isfinite(x) && x != 0;
+}
+
 // The lower triangle of the adjugate by the determinant; elements above the diagonal stay.
 template <class T>
 std::int32_t invert_small(Index p, T* m) {
   if (p == 1) {
     const T inverse = 1 / m[0];
-    if (!std::isfinite(inverse)) return SSErrorCovFactor;
+    if (!is_inverse(inverse)) return SSErrorCovFactor;
     m[0] = inverse;
   } else if (p == 2) {
     const T a = m[0], b = m[1], d = m[3], inverse = 1 / (d * a - b * b);
-    if (!std::isfinite(inverse)) return SSErrorCovFactor;
+    if (!is_inverse(inverse)) return SSErrorCovFactor;
     m[0] = d * inverse;
     m[1] = -b * inverse;
     m[3] = a * inverse;
   } else {
     const T a = m[0], b = m[1], c = m[2], d = m[4], e = m[5], f = m[8];
     const T inverse = 1 / (((c + c) * (e * b) + f * (d * a)) - ((c * c) * d + ((e * e) * a + (b * b) * f)));
-    if (!std::isfinite(inverse)) return SSErrorCovFactor;
+    if (!is_inverse(inverse)) return SSErrorCovFactor;
     m[0] = (f * d - e * e) * inverse;
     m[1] = (c * e - b * f) * inverse;
     m[2] = (e * b - c * d) * inverse;

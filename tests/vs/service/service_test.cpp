@@ -217,4 +217,10 @@ TEST(Covariance, InverseOfAnyOrder) {
     std::vector<double> singular(p * p, p == 1 ? 0 : 1);
     EXPECT_EQ(__kaddInvCov(p, singular.data()), SSErrorCovFactor) << p;
   }
+  // Determinants beyond the range.
+  for (int p = 2; p <= 3; ++p) {
+    std::vector<double> large(p * p);
+    for (int i = 0; i < p; ++i) large[i * (p + 1)] = 1e200;
+    EXPECT_EQ(__kaddInvCov(p, large.data()), SSErrorCovFactor) << p;
+  }
 }

@@ -1,4 +1,5 @@
 // Outlier detection and the robust mean and covariance.
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <random>
@@ -55,6 +56,42 @@ TYPED_TEST(Robust, FindsPlantedOutliersAtAnyScale) {
         // Every pass cuts off what the last one left, which settles at 18 % of one variable and 10 % of three.
         EXPECT_LT(condemned, (p == 1 ? 0.24 : 0.14) * n);
       }
+    }
+  }
+}
+
+// Variables in units of their own: five observations lie 100 deviations off, and the covariance is that of variables
+// with deviation 1 in these units.
+TYPED_TEST(Robust, UnitsDontMatter) {
+  using T = TypeParam;
+  constexpr bool wide = sizeof(T) == 8;
+  const int n = 1000;
+  for (const std::vector<double>& units : std::vector<std::vector<double>>{{1e-4, 1},
+                                                                           {4e6, 4e6, 4e6},
+                                                                           {1e7, 1e7},
+                                                                           {1e-7, 1e-7, 1e-7, 1e-7},
+                                                                           {wide ? 1e-8 : 1e-6, 1},
+                                                                           {wide ? 1e60 : 1e12, wide ? 1e60 : 1e12},
+                                                                           {wide ? 1e-60 : 1e-12, 1, 1}}) {
+    SCOPED_TRACE(testing::PrintToString(units));
+    const int p = int(units.size());
+    const std::vector<T> plain = cloud<T>(p, n, n / 5, 100, 0, 1);
+    std::vector<T> x = plain;
+    for (int k = 0; k < n * p; ++k) x[k] *= T(units[k % p]);
+    test::Task<T> task(p, x), reference(p, plain);
+    const std::vector<T>& weights = task.array(SSParOutlierWeights, n);
+    ASSERT_EQ(detect(task.get(), T(), nullptr), SSOk);
+    for (int i = 0; i < n; i += n / 5) EXPECT_EQ(weights[i], 0) << i;
+    EXPECT_GT(std::count(weights.begin(), weights.end(), T(1)), 0.8 * n);
+
+    std::vector<T>* covariances[2];
+    for (test::Task<T>* one : {&task, &reference}) {
+      (*one)[SSParRobustMean];
+      covariances[one == &reference] = &one->matrix(SSParRobustCov, SSParRobustCovStorage);
+      ASSERT_EQ(estimate(one->get(), T(), nullptr), SSOk);
+    }
+    for (int k = 0; k < p * p; ++k) {
+      EXPECT_NEAR((*covariances[0])[k] / units[k % p] / units[k / p], (*covariances[1])[k], 1e-4);
     }
   }
 }

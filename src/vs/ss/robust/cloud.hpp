@@ -11,15 +11,32 @@
 
 namespace qor::vs::ss {
 
+inline std::int32_t test_rank(std::int64_t p, double* a) { return __kaddTestCovRank(p, a); }
+inline std::int32_t test_rank(std::int64_t p, float* a) { return __kadsTestCovRank(p, a); }
+inline std::int32_t invert_tested(std::int64_t p, double* a) { return __kaddInvCov(p, a); }
+inline std::int32_t invert_tested(std::int64_t p, float* a) { return __kadsInvCov(p, a); }
+
 // Replaces a covariance matrix by its inverse, of which the lower triangle counts; one that is nearly singular is
-// raised on its diagonal before.
-inline std::int32_t invert(std::int64_t p, double* a) {
-  const std::int32_t status = __kaddTestCovRank(p, a);
-  return status ? status : __kaddInvCov(p, a);
-}
-inline std::int32_t invert(std::int64_t p, float* a) {
-  const std::int32_t status = __kadsTestCovRank(p, a);
-  return status ? status : __kadsInvCov(p, a);
+// raised on its diagonal before. That is decided with variances between 1 and 4, so that the units of the data don't
+// matter: the variables are scaled by powers of two, which changes no digits.
+template <class T>
+std::int32_t invert(std::int64_t p, T* a) {
+  const Buffer<T> scale({p});
+  if (!scale) return SSErrorMemory;
+  for (std::int64_t j = 0; j < p; ++j) {
+    const T variance = a[j + j * p];
+    scale[j] = std::isfinite(variance) && variance > 0 ? std::ldexp(T(1), -(std::ilogb(variance) >> 1)) : T(1);
+  }
+  const auto rescale = [&] {
+    for (std::int64_t k = 0; k < p; ++k) {
+      for (std::int64_t j = 0; j < p; ++j) a[j + k * p] = a[j + k * p] * scale[j] * scale[k];
+    }
+  };
+  rescale();
+  if (const std::int32_t status = test_rank(p, a)) return status;
+  if (const std::int32_t status = invert_tested(p, a)) return status;
+  rescale();
+  return SSOk;
 }
 
 template <class T>
