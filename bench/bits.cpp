@@ -15,9 +15,12 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
+
 #include <random>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -221,7 +224,113 @@ void distributions() {
 BASIC(d, double)
 BASIC(s, float)
 
+// The other methods, each with all parameters and results that it can use.
+template <class T>
+void other_statistics() {
+  constexpr int p = 7;
+  constexpr bool wide = sizeof(T) == 8;
+  const auto of = [](auto of_double, auto of_float) {
+    if constexpr (wide)
+      return of_double;
+    else
+      return of_float;
+  };
+  const auto new_task = of(__kaddSSNewTask, __kadsSSNewTask);
+  const auto edit = of(__kaddSSEditTask, __kadsSSEditTask);
+  std::vector<T> x(p * n), weights(n);
+  std::mt19937 random(1);
+  for (int i = 0; i < p * n; ++i) {
+    x[i] = T(random() >> 8) * T(0x1p-24) + x[i / p * p] / 2 + T(i % p) + (i / p % 50 == 0 ? 30 : 0);
+  }
+  for (int i = 0; i < n; ++i) weights[i] = T(i % 5 + 1) / 4;
+
+  const auto compute = [&](const char* name, auto entry, std::uint64_t estimates, std::uint64_t method, bool weighted,
+                           const std::vector<std::pair<SSParameter, std::vector<T>>>& given,
+                           const std::vector<std::pair<SSParameter, std::vector<int>>>& integers,
+                           const std::vector<std::pair<SSParameter, int>>& results) {
+    const std::string title = std::string(wide ? "dSS" : "sSS") + name + (weighted ? ", weighted" : "");
+    if (!is_wanted(title)) return;
+    const int dimension = p, columns = SSColumns;
+    SSTask* task;
+    std::vector<T> data = x;
+    if (method == SSMethodMissing) {
+      for (int i = 0; i < n; ++i) data[i * p + i % p] = -std::numeric_limits<T>::quiet_NaN();
+    }
+    new_task(&task, &dimension, &n, &columns, data.data(), weighted ? weights.data() : nullptr, nullptr, 0);
+    for (const auto& [parameter, values] : given) edit(task, parameter, values.data());
+    for (const auto& [parameter, values] : integers) __kadiSSEditTask(task, parameter, values.data());
+    int size = 0;
+    for (const auto& result : results) size += result.second;
+    std::vector<T> r(size);
+    int next = 0;
+    for (const auto& [parameter, count] : results) edit(task, parameter, r.data() + std::exchange(next, next + count));
+    int status;
+    if constexpr (requires { entry(task, estimates, method); })
+      status = entry(task, estimates, method);
+    else
+      status = entry(task, estimates, method, nullptr);
+    if (status < 0) std::printf("%s failed: %d\n", title.c_str(), status);
+    __kadSSDeleteTask(&task);
+    show(title, r);
+  };
+
+  const std::vector<T> orders = {T(0.1), T(0.5), T(0.99)};
+  std::vector<int> groups(n);
+  for (int i = 0; i < n; ++i) groups[i] = i * 7919L % 4;
+  std::vector<T> covariance(p * p, T(0.25));
+  for (int j = 0; j < p; ++j) covariance[j * (p + 1)] = 1;
+  std::vector<T> unsound = covariance;
+  unsound[1] = unsound[p] = T(-0.9);
+  unsound[2] = unsound[2 * p] = T(0.9);
+
+  compute("Quantiles", of(_kaddSSQuantiles, _kadsSSQuantiles), SSEstQuantiles, SSMethodFast, false,
+          {{SSParQuantileOrders, orders}}, {{SSParQuantileOrderCount, {3}}}, {{SSParQuantiles, 3 * p}});
+  compute("Quantiles, all ranks", of(_kaddSSQuantiles, _kadsSSQuantiles), SSEstOrderStats, SSMethodFast, false, {},
+          {{SSParOrderStatsStorage, {SSRows}}}, {{SSParOrderStats, n * p}});
+  compute("Sort", of(_kaddSSSort, _kadsSSSort), 0, SSMethodSort, false, {}, {{SSParSortedObsStorage, {SSColumns}}},
+          {{SSParSortedObs, n * p}});
+  compute("StreamQuantiles", of(_kaddSSStreamQuantiles, _kadsSSStreamQuantiles), 0, SSMethodStreamAnswer, false,
+          {{SSParStreamQuantileOrders, orders}, {SSParStreamParams, {T(0.01)}}},
+          {{SSParStreamQuantileOrderCount, {3}}, {SSParStreamParamCount, {1}}}, {{SSParStreamQuantiles, 3 * p}});
+  compute("Minmax", of(_kaddSSMinmax, _kadsSSMinmax), SSEstMinimum | SSEstMaximum, SSMethodFast, false, {}, {},
+          {{SSParMinimum, p}, {SSParMaximum, p}});
+  for (const bool weighted : {false, true}) {
+    compute("MAD", of(_kaddSSMAD, _kadsSSMAD), SSEstMedianAbsDev | SSEstMeanAbsDev, SSMethodFast, weighted, {}, {},
+            {{SSParMedianAbsDev, p}, {SSParMeanAbsDev, p}});
+    compute("PooledCovariance", of(_kaddSSPooledCovariance, _kadsSSPooledCovariance), SSEstPooledCov | SSEstGroupCov,
+            SSMethodOnePass, weighted, {},
+            {{SSParGroupIndices, groups},
+             {SSParGroupSelection, {1, 0, 1, 1}},
+             {SSParPooledCovStorage, {SSFull}},
+             {SSParGroupCovStorage, {SSUpper}}},
+            {{SSParPooledMean, p}, {SSParPooledCov, p * p}, {SSParGroupMeans, 3 * p}, {SSParGroupCov, 3 * p * p}});
+    compute("OutliersDetection", of(_kaddSSOutliersDetection, _kadsSSOutliersDetection), 0, SSMethodOutliers, weighted,
+            {}, {}, {{SSParOutlierWeights, n}});
+  }
+  compute("WMedian", of(_kaddSSWMedian, _kadsSSWMedian), 0, 0, true, {{SSParQuantileOrders, {T(0.5)}}}, {},
+          {{SSParQuantiles, p}});
+  compute("PartialCovariance", of(_kaddSSPartialCovariance, _kadsSSPartialCovariance),
+          SSEstPartialCov | SSEstPartialCor, SSMethodFast, false, {{SSParCov, covariance}},
+          {{SSParCovStorage, {SSFull}},
+           {SSParPartialIndices, {1, -1, 1, 0, -1, 1, 0}},
+           {SSParPartialCovStorage, {SSFull}},
+           {SSParPartialCorStorage, {SSLower}}},
+          {{SSParPartialCov, p * p}, {SSParPartialCor, p * p}});
+  compute("CorParametrization", of(_kaddSSCorParametrization, _kadsSSCorParametrization), 0, SSMethodRepair, false,
+          {{SSParCor, unsound}}, {{SSParCorStorage, {SSFull}}, {SSParParamCorStorage, {SSFull}}},
+          {{SSParParamCor, p * p}});
+  compute("RobustCovariance", of(_kaddSSRobustCovariance, _kadsSSRobustCovariance), 0, SSMethodRobust, false, {},
+          {{SSParRobustCovStorage, {SSFull}}}, {{SSParRobustMean, p}, {SSParRobustCov, p * p}});
+  const int draws = 5, record = p * (p + 3) / 2;
+  compute("MissingValues", of(_kaddSSMissingValues, _kadsSSMissingValues), 0, SSMethodMissing, false,
+          {{SSParMvParams, {20, T(draws), T(0.001), 2, T(n)}}},
+          {{SSParMvParamCount, {5}}, {SSParMvCountC, {2 * n}}, {SSParMvCountD, {2 * draws * record}}},
+          {{SSParMvArrayC, 2 * n}, {SSParMvArrayD, 2 * draws * record}});
+}
+
 void summary_statistics() {
+  other_statistics<double>();
+  other_statistics<float>();
   for (const bool weighted : {false, true}) {
     for (const auto& [name, method] :
          {std::pair{"fast", SSMethodFast}, {"one pass", SSMethodOnePass}, {"given means", SSMethodUserMean}}) {
