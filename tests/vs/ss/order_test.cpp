@@ -7,6 +7,7 @@
 #include <random>
 
 #include "fixture.hpp"
+#include "support/missing_memory.hpp"
 
 namespace {
 
@@ -304,6 +305,34 @@ TYPED_TEST(Order, StreamQuantiles) {
   }
 }
 
+// A portion that is added again after its first call found no memory counts once.
+TYPED_TEST(Order, StreamQuantilesWithoutMemory) {
+  using T = TypeParam;
+  constexpr int n = 1000;
+  std::vector<T> x(2 * n);
+  std::iota(x.begin(), x.end(), T(1));
+  test::Task<T> task(1, {x.begin(), x.begin() + n});
+  task.set_integers(SSParStreamQuantileOrderCount, {1});
+  task.set_integers(SSParStreamParamCount, {1});
+  task.array(SSParStreamQuantileOrders, 1) = {T(0.5)};
+  task.array(SSParStreamParams, 1) = {T(0.05)};
+  const std::vector<T>& median = task[SSParStreamQuantiles];
+  test::expect_status_without_memory(SSErrorMemory, [&] {
+    int first = SSOk;
+    for (const int begin : {0, n}) {
+      test::edit_task<T>(task.get(), SSParObservations, &x[begin]);
+      const auto add = [&] { return StreamQuantiles<T>(task.get(), 0, SSMethodStreamAnswer, nullptr); };
+      if (const int status = add()) {
+        first = status;
+        EXPECT_EQ(add(), SSOk);
+      }
+    }
+    EXPECT_NEAR(median[0], n, 0.05 * 2 * n);
+    __kadSQuantilesFreeBuffers(task.get());
+    return first;
+  });
+}
+
 TYPED_TEST(Order, StreamQuantilesOfFewValuesAndRefusals) {
   using T = TypeParam;
   test::Task<T> task(1, {10, 3, 1, 7, 5, 4, 6, 8, 9, 2});
@@ -353,6 +382,11 @@ TYPED_TEST(Order, StreamQuantilesOfFewValuesAndRefusals) {
   const std::vector<T>& largest = blocks[SSParStreamQuantiles];
   EXPECT_EQ(StreamQuantiles<T>(blocks.get(), 0, SSMethodStreamAnswer, nullptr), SSOk);
   EXPECT_EQ(largest[0], sizeof(T) == 8 ? 33 : 35);
+  // With the least epsilon all values are kept.
+  __kadSQuantilesFreeBuffers(blocks.get());
+  blocks[SSParStreamParams] = {std::numeric_limits<T>::min()};
+  EXPECT_EQ(StreamQuantiles<T>(blocks.get(), 0, SSMethodStreamAnswer, nullptr), SSOk);
+  EXPECT_EQ(largest[0], 35);
 }
 
 }  // namespace

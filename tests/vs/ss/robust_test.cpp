@@ -80,7 +80,7 @@ TYPED_TEST(Robust, UnitsDontMatter) {
     for (int k = 0; k < n * p; ++k) x[k] *= T(units[k % p]);
     test::Task<T> task(p, x), reference(p, plain);
     const std::vector<T>& weights = task.array(SSParOutlierWeights, n);
-    ASSERT_EQ(detect(task.get(), T(), nullptr), SSOk);
+    ASSERT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, nullptr), SSOk);
     for (int i = 0; i < n; i += n / 5) EXPECT_EQ(weights[i], 0) << i;
     EXPECT_GT(std::count(weights.begin(), weights.end(), T(1)), 0.8 * n);
 
@@ -88,7 +88,7 @@ TYPED_TEST(Robust, UnitsDontMatter) {
     for (test::Task<T>* one : {&task, &reference}) {
       (*one)[SSParRobustMean];
       covariances[one == &reference] = &one->matrix(SSParRobustCov, SSParRobustCovStorage);
-      ASSERT_EQ(estimate(one->get(), T(), nullptr), SSOk);
+      ASSERT_EQ(estimate<T>(one->get(), 0, SSMethodRobust, nullptr), SSOk);
     }
     for (int k = 0; k < p * p; ++k) {
       EXPECT_NEAR((*covariances[0])[k] / units[k % p] / units[k / p], (*covariances[1])[k], 1e-4);

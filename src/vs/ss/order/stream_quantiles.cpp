@@ -1,12 +1,13 @@
-// Approximate quantiles of observations that come in portions, from a summary that the task keeps.
+// Approximate quantiles of observations that come in portions, from a summary that the task keeps: the algorithm of Qi
+// Zhang and Wei Wang, "A fast algorithm for approximate quantiles in high speed data streams" (2007).
 //
-// The stream is cut into chunks, each about twice as long as the one before, and a chunk into blocks. A full block is
+// The stream is cut into periods, each about twice as long as the one before, and a period into blocks. A full block is
 // sorted, and every second value stays as a summary of level 1; two summaries of one level are merged and thinned out
-// in the same way to one of the next level. So a chunk holds a summary of level l when bit l - 1 of its number of
+// in the same way to one of the next level. So a period holds a summary of level l when bit l - 1 of its number of
 // blocks is set. All variables get the same number of observations and are cut alike.
 #include <qor/random.h>
 
-#include <memory>
+#include <bit>
 #include <new>
 
 #include "vs/ss/order/quantile.hpp"
@@ -43,18 +44,17 @@ std::int64_t merge(const Entry<T>* a, std::int64_t a_count, const Entry<T>* b, s
 }
 
 template <class T>
-struct Chunk {
+struct Period {
   static constexpr int most_levels = 64;
 
-  std::int64_t size, block;  // observations of each variable, in all and of a block
-  std::int64_t count = 0;    // so far
-  std::int64_t room = 0;     // how many observations of a block `values` has room for
-  Buffer<T> values;          // of the unfinished block, variable after variable
+  std::int64_t first, size, block;  // observations of each variable: before it, in it, and in each of its blocks
+  std::int64_t room = 0;            // how many observations of a block `values` has room for
+  Buffer<T> values;                 // of the unfinished block, variable after variable
   Buffer<Entry<T>> level[most_levels + 1];
-  Chunk* before;
+  Period* before;
 
-  // Chunk k holds about N = 2^(k+1) / epsilon observations, and a block log2(N epsilon) / epsilon.
-  Chunk(int k, T epsilon, Chunk* before) : before(before) {
+  // Period k holds about N = 2^(k+1) / epsilon observations, and a block log2(N epsilon) / epsilon.
+  Period(int k, T epsilon, Period* before) : first(before ? before->end() : 0), before(before) {
     constexpr double log2_e = 1.4426950408889634;
     const T inverse = 1 / epsilon;
     const auto end = [&](int j) { return std::trunc((std::ldexp(T(1), j) - 1) * inverse); };
@@ -63,9 +63,25 @@ struct Chunk {
     block = std::int64_t(T(__kaddLn(double(observations) * epsilon) * log2_e) * inverse);
     block = std::max<std::int64_t>(block, 2);  // one value of two is kept
   }
-  std::int64_t blocks() const { return count / block; }
-  std::int64_t unfinished() const { return count % block; }
+  std::int64_t end() const { return first + size; }
   std::int64_t half() const { return block / 2; }  // entries of a summary
+
+  // What it holds after so many observations in all.
+  std::int64_t count(std::int64_t all) const { return std::clamp<std::int64_t>(all - first, 0, size); }
+  std::int64_t blocks(std::int64_t all) const { return count(all) / block; }
+  std::int64_t unfinished(std::int64_t all) const { return count(all) % block; }
+  std::int64_t entries(std::int64_t all) const {
+    return unfinished(all) + half() * std::popcount(std::uint64_t(blocks(all)));
+  }
+};
+
+// Memory for the work of one call.
+template <class T>
+struct Workspace {
+  std::int64_t threads = 1, keys_each = 0, entries_each = 0;  // of a thread that adds observations
+  std::int64_t merged = 0;                                    // entries of a whole answer
+  Buffer<Key<T>> keys;
+  Buffer<Entry<T>> entries;
 };
 
 template <class T>
@@ -78,8 +94,8 @@ class Summary {
   }
   ~Summary() {
     while (last_) {
-      Chunk<T>* before = last_->before;
-      last_->~Chunk<T>();
+      Period<T>* before = last_->before;
+      last_->~Period<T>();
       deallocate(std::exchange(last_, before));
     }
   }
@@ -97,65 +113,64 @@ class Summary {
     return true;
   }
 
-  // False when there is no memory; then nothing of a chunk has been added, or all of it.
-  bool add(const T* x, bool rows, std::int64_t n, const ThreaderTable* threading) {
-    for (std::int64_t first = 0, count; variables_ > 0 && first < n; first += count) {
-      if ((!last_ || last_->count == last_->size) && !open()) return false;
-      Chunk<T>& chunk = *last_;
-      count = std::min(chunk.size - chunk.count, n - first);
-      const std::int64_t threads = std::min(thread_limit(threading), variables_);
-      const bool finishes = chunk.unfinished() + count >= chunk.block;
-      Buffer<Key<T>> keys;
-      Buffer<Entry<T>> entries;
-      if (finishes) {
-        keys = Buffer<Key<T>>({threads, 2, chunk.block});
-        entries = Buffer<Entry<T>>({threads, 3, chunk.half()});
-        if (!keys || !entries) return false;
-      }
-      if (!reserve(chunk, count)) return false;
-      const auto one = [&](std::int64_t i, std::int64_t thread) {
-        const Variable<const T> values = variable(x, rows, p_, n, active_[i]);
-        add_variable(chunk, i, {&values[first], values.step}, count, keys.get() + thread * 2 * chunk.block,
-                     entries.get() + thread * 3 * chunk.half());
-      };
-      parallel_for(threading, variables_, threads, one);
-      chunk.count += count;
+  // Reserves all memory that it takes to add n observations of each variable, and to answer then. False when there is
+  // not enough; the summary is as good as before.
+  bool reserve(std::int64_t n, bool answers, Workspace<T>& work) {
+    const std::int64_t all = count_ + n;
+    while ((last_ ? last_->end() : 0) < all) {
+      if (!open()) return false;
     }
-    return true;
+    std::int64_t longest_block = 0, longest_rest = 0;
+    for (Period<T>* period = last_; period; period = period->before) {
+      if (!reserve(*period, all)) return false;
+      if (period->blocks(all) > period->blocks(count_)) longest_block = std::max(longest_block, period->block);
+      longest_rest = std::max(longest_rest, period->unfinished(all));
+      work.merged += period->entries(all);
+    }
+    work.keys_each = 2 * longest_block;
+    work.entries_each = 3 * (longest_block / 2);
+    work.keys = Buffer<Key<T>>({std::max(work.threads * work.keys_each, answers ? 2 * longest_rest : 0)});
+    work.entries =
+        Buffer<Entry<T>>({std::max(work.threads * work.entries_each, answers ? 2 * work.merged + longest_rest : 0)});
+    return work.keys && work.entries;
   }
 
-  bool answer(const T* orders, std::int64_t m, T* quantiles) const {
-    std::int64_t entries = 0, longest = 0, n = 0;
-    for (const Chunk<T>* chunk = last_; chunk; chunk = chunk->before) {
-      entries += chunk->unfinished() + chunk->half() * __builtin_popcountll(std::uint64_t(chunk->blocks()));
-      longest = std::max(longest, chunk->unfinished());
-      n += chunk->count;
-    }
-    if (n == 0) return true;
-    const Buffer<Entry<T>> memory({2, entries}), sorted({longest});
-    const Buffer<Key<T>> keys({2, longest});
-    if (!memory || !sorted || !keys) return false;
+  void add(const T* x, bool rows, std::int64_t n, const ThreaderTable* threading, const Workspace<T>& work) {
+    parallel_for(threading, variables_, work.threads, [&](std::int64_t i, std::int64_t thread) {
+      const Variable<const T> values = variable(x, rows, p_, n, active_[i]);
+      for (const Period<T>* period = last_; period; period = period->before) {
+        const std::int64_t count = period->count(count_ + n) - period->count(count_);
+        if (count == 0) continue;
+        const std::int64_t first = std::max<std::int64_t>(period->first - count_, 0);
+        add(*period, i, {&values[first], values.step}, count, work.keys.get() + thread * work.keys_each,
+            work.entries.get() + thread * work.entries_each);
+      }
+    });
+    count_ += n;
+  }
+
+  void answer(const T* orders, std::int64_t m, T* quantiles, const Workspace<T>& work) const {
     for (std::int64_t i = 0; i < variables_; ++i) {
-      Entry<T>*all = memory.get(), *other = all + entries;
+      Entry<T>*all = work.entries.get(), *other = all + work.merged, *const sorted = other + work.merged;
       std::int64_t count = 0;
       const auto add = [&](const Entry<T>* some, std::int64_t some_count) {
         count = merge(some, some_count, all, count, other);
         std::swap(all, other);
       };
-      for (const Chunk<T>* chunk = last_; chunk; chunk = chunk->before) {
-        const std::int64_t fill = chunk->unfinished();
-        const T* values = chunk->values.get() + i * chunk->room;
-        for (std::int64_t k = 0; k < fill; ++k) keys[k] = key(values[k]);
-        const Key<T>* in_order = sort_keys(keys.get(), keys.get() + longest, fill);
-        for (std::int64_t k = 0; k < fill; ++k) sorted[k] = {number<T>(in_order[k]), k + 1, k + 1};
-        add(sorted.get(), fill);
-        for (int l = 1; chunk->blocks() >> (l - 1) != 0; ++l) {
-          if (chunk->blocks() >> (l - 1) & 1) add(chunk->level[l].get() + i * chunk->half(), chunk->half());
+      for (const Period<T>* period = last_; period; period = period->before) {
+        const std::int64_t rest = period->unfinished(count_);
+        const T* values = period->values.get() + i * period->room;
+        for (std::int64_t k = 0; k < rest; ++k) work.keys[k] = key(values[k]);
+        const Key<T>* in_order = sort_keys(work.keys.get(), work.keys.get() + rest, rest);
+        for (std::int64_t k = 0; k < rest; ++k) sorted[k] = {number<T>(in_order[k]), k + 1, k + 1};
+        add(sorted, rest);
+        for (int l = 1; period->blocks(count_) >> (l - 1) != 0; ++l) {
+          if (period->blocks(count_) >> (l - 1) & 1) add(period->level[l].get() + i * period->half(), period->half());
         }
       }
       for (std::int64_t j = 0; j < m; ++j) {
-        const double rank = orders[j] * T(n);  // rounded: the order 0.7 of 10 values is the 7th in float too
-        std::int64_t nearest = 2 * n;
+        const double rank = orders[j] * T(count_);  // rounded: the order 0.7 of 10 values is the 7th in float too
+        std::int64_t nearest = 2 * count_;
         for (std::int64_t k = 0; k < count; ++k) {
           const auto away = std::int64_t(std::abs(double(all[k].least + all[k].largest) * 0.5 - rank));
           if (away < nearest) {
@@ -165,65 +180,64 @@ class Summary {
         }
       }
     }
-    return true;
   }
 
  private:
   bool open() {
-    void* place = allocate(sizeof(Chunk<T>));
-    if (place) last_ = new (place) Chunk<T>(chunks_++, epsilon_, last_);
+    void* place = allocate(sizeof(Period<T>));
+    if (place) last_ = new (place) Period<T>(periods_++, epsilon_, last_);
     return place;
   }
-  // Makes room for so many more observations of each variable.
-  bool reserve(Chunk<T>& chunk, std::int64_t count) const {
-    const std::int64_t needed = std::min(chunk.unfinished() + count, chunk.block);
-    if (needed > chunk.room) {
-      const std::int64_t room = std::min(std::max(needed, 2 * chunk.room), chunk.block);
+  // Makes room in a period for what it holds after so many observations in all.
+  bool reserve(Period<T>& period, std::int64_t all) const {
+    const std::int64_t rest = period.unfinished(count_), more = period.count(all) - period.count(count_);
+    const std::int64_t needed = std::min(rest + more, period.block);
+    if (needed > period.room) {
+      const std::int64_t room = std::min(std::max(needed, 2 * period.room), period.block);
       Buffer<T> values({variables_, room});
       if (!values) return false;
-      for (std::int64_t i = 0; i < variables_ && chunk.room > 0; ++i) {
-        std::copy_n(&chunk.values[i * chunk.room], chunk.unfinished(), &values[i * room]);
+      for (std::int64_t i = 0; i < variables_ && period.room > 0; ++i) {
+        std::copy_n(&period.values[i * period.room], rest, &values[i * room]);
       }
-      chunk.values = std::move(values);
-      chunk.room = room;
+      period.values = std::move(values);
+      period.room = room;
     }
-    const std::int64_t blocks = (chunk.count + count) / chunk.block;
-    for (int l = 1; blocks >> (l - 1) != 0; ++l) {
-      if (!chunk.level[l]) chunk.level[l] = Buffer<Entry<T>>({variables_, chunk.half()});
-      if (!chunk.level[l]) return false;
+    for (int l = 1; period.blocks(all) >> (l - 1) != 0; ++l) {
+      if (!period.level[l]) period.level[l] = Buffer<Entry<T>>({variables_, period.half()});
+      if (!period.level[l]) return false;
     }
     return true;
   }
 
   // Adds observations of the i-th variable. There is memory for the keys of two blocks, and for three summaries.
-  static void add_variable(const Chunk<T>& chunk, std::int64_t i, Variable<const T> x, std::int64_t count, Key<T>* keys,
-                           Entry<T>* entries) {
-    const std::int64_t half = chunk.half();
-    std::int64_t fill = chunk.unfinished(), blocks = chunk.blocks();
-    T* const values = chunk.values.get() + i * chunk.room;
+  void add(const Period<T>& period, std::int64_t i, Variable<const T> x, std::int64_t count, Key<T>* keys,
+           Entry<T>* entries) const {
+    const std::int64_t half = period.half();
+    std::int64_t rest = period.unfinished(count_), blocks = period.blocks(count_);
+    T* const values = period.values.get() + i * period.room;
     for (std::int64_t from = 0; from < count;) {
-      for (; from < count && fill < chunk.block; ++from) values[fill++] = x[from];
-      if (fill < chunk.block) return;
-      fill = 0;
-      for (std::int64_t k = 0; k < chunk.block; ++k) keys[k] = key(values[k]);
-      const Key<T>* sorted = sort_keys(keys, keys + chunk.block, chunk.block);
+      for (; from < count && rest < period.block; ++from) values[rest++] = x[from];
+      if (rest < period.block) return;
+      rest = 0;
+      for (std::int64_t k = 0; k < period.block; ++k) keys[k] = key(values[k]);
+      const Key<T>* sorted = sort_keys(keys, keys + period.block, period.block);
       Entry<T>*const summary = entries, *const merged = entries + half;
       for (std::int64_t k = 0; k < half; ++k) summary[k] = {number<T>(sorted[2 * k]), 2 * k + 1, 2 * k + 1};
       int l = 1;
       for (; blocks >> (l - 1) & 1; ++l) {
-        merge(chunk.level[l].get() + i * half, half, summary, half, merged);
+        merge(period.level[l].get() + i * half, half, summary, half, merged);
         for (std::int64_t k = 0; k < half; ++k) summary[k] = merged[2 * k];
       }
-      std::copy_n(summary, half, chunk.level[l].get() + i * half);
+      std::copy_n(summary, half, period.level[l].get() + i * half);
       ++blocks;
     }
   }
 
   T epsilon_;
-  std::int64_t p_, variables_ = 0;
-  Buffer<std::int64_t> active_;  // the variables that were selected at first
-  Chunk<T>* last_ = nullptr;
-  int chunks_ = 0;
+  std::int64_t p_, variables_ = 0, count_ = 0;  // observations of each variable
+  Buffer<std::int64_t> active_;                 // the variables that were selected at first
+  Period<T>* last_ = nullptr;
+  int periods_ = 0;
 };
 
 template <class T>
@@ -249,8 +263,8 @@ std::int32_t stream_quantiles(SSTask* task, std::uint64_t method, const Threader
   if (!summary) {
     void* place = allocate(sizeof(Summary<T>));
     if (!place) return SSErrorMemory;
-    // A greater epsilon would leave blocks without a value.
-    summary = new (place) Summary<T>(*task, std::min(epsilon, T(3. / 7)));
+    // A greater epsilon would leave blocks without a value, and a smaller one makes them longer than can be counted.
+    summary = new (place) Summary<T>(*task, std::clamp(epsilon, T(0x1p-58), T(3. / 7)));
     task->streamQuantileState = summary;
     task->cleanup = [](SSTask* ended) {
       auto* kept = static_cast<Summary<T>*>(std::exchange(ended->streamQuantileState, nullptr));
@@ -262,9 +276,14 @@ std::int32_t stream_quantiles(SSTask* task, std::uint64_t method, const Threader
   } else if (task->has(SSParVarSelection) && (summary->variables() == 0 || !summary->holds_selected(*task))) {
     return SSErrorVarSelection;
   }
-  if (!summary->add(task->array<const T>(SSParObservations), rows, n, threading)) return SSErrorMemory;
-  if (!(method & SSMethodStreamAnswer)) return SSOk;
-  return summary->answer(orders, m, task->array<T>(SSParStreamQuantiles)) ? SSOk : SSErrorMemory;
+  if (summary->variables() == 0) return SSOk;
+  const bool answers = method & SSMethodStreamAnswer;
+  Workspace<T> work;
+  work.threads = std::min(thread_limit(threading), summary->variables());
+  if (!summary->reserve(n, answers, work)) return SSErrorMemory;
+  if (n > 0) summary->add(task->array<const T>(SSParObservations), rows, n, threading, work);
+  if (answers) summary->answer(orders, m, task->array<T>(SSParStreamQuantiles), work);
+  return SSOk;
 }
 
 }  // namespace
