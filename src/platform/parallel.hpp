@@ -36,26 +36,4 @@ void parallel_threads(const ThreaderTable* threading, std::int64_t threads, Body
                                       });
 }
 
-// Calls body(item, thread, alone) for every item; alone(f) calls f while no other thread is in such a call.
-template <class Body>
-void parallel_for_with_critical(const ThreaderTable* threading, std::int64_t items, std::int64_t threads, Body body) {
-  if (!threading) {
-    for (std::int64_t item = 0; item < items; ++item) body(item, 0, [](auto f) { f(); });
-    return;
-  }
-  struct Run {
-    const ThreaderTable& threading;
-    Body& body;
-  } run{*threading, body};
-  threading->threader_for_with_critical(
-      items, threads, &run, [](std::int64_t item, std::int64_t thread, std::int64_t threads, void* context) {
-        const Run& run = *static_cast<Run*>(context);
-        run.body(item, thread, [&]<class F>(F f) {
-          run.threading.threader_critical(
-              item, thread, threads, &f,
-              [](std::int64_t, std::int64_t, std::int64_t, void* f) { (*static_cast<F*>(f))(); });
-        });
-      });
-}
-
 }  // namespace qor

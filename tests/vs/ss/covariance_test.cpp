@@ -108,6 +108,38 @@ TYPED_TEST(Covariance, PooledAndOfGroups) {
   }
 }
 
+// Whichever thread comes first.
+TYPED_TEST(Covariance, PooledAlikeInEveryRun) {
+  using T = TypeParam;
+  constexpr int p = 12, n = 2000;
+  std::mt19937 random;
+  std::vector<T> x(n * p);
+  for (T& value : x) value = T(random()) * T(0x1p-32);
+  std::vector<std::int32_t> group(n);
+  for (int& g : group) g = int(random() % 40);
+  ThreaderTable forward = test::serial;
+  forward.threader_get_num_threads_limit = [] { return std::int64_t(4); };
+  ThreaderTable backward = forward;
+  backward.threader_for = backward.threader_for_with_critical = [](auto items, auto threads, auto context, auto work) {
+    for (std::int64_t item = items; item-- > 0;) work(item, 0, threads, context);
+  };
+  backward.threader_for_each_thread = [](auto threads, auto context, auto work) {
+    for (std::int64_t thread = threads; thread-- > 0;) work(thread, thread, threads, context);
+  };
+  std::vector<T> first;
+  for (const ThreaderTable* table : {&forward, &backward}) {
+    test::Task<T> task(p, x);
+    task.set_integers(SSParGroupIndices, group);
+    const std::vector<T>& mean = task[SSParPooledMean];
+    const std::vector<T>& cov = task.matrix(SSParPooledCov, SSParPooledCovStorage);
+    ASSERT_EQ(pooled<T>(task.get(), SSEstPooledCov, SSMethodOnePass, table), SSOk);
+    std::vector<T> results = cov;
+    results.insert(results.end(), mean.begin(), mean.end());
+    if (first.empty()) first = results;
+    EXPECT_EQ(results, first);
+  }
+}
+
 TYPED_TEST(Covariance, PooledOfSelectedVariables) {
   using T = TypeParam;
   test::Task<T> task(3, {1, 5, 2, 2, 5, 6, 3, 5, 4});

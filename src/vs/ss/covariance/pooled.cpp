@@ -42,6 +42,10 @@ class Groups {
     first_[count] = n;
     return SSOk;
   }
+  // The first group of a thread, if the threads share the observations as evenly as the groups allow.
+  std::int64_t share(std::int64_t thread, std::int64_t threads) const {
+    return std::lower_bound(&first_[0], &first_[count], first_[count] * thread / threads) - &first_[0];
+  }
   std::uint64_t number(std::int64_t g) const { return members_[first_[g]].group; }
   template <class F>
   void for_members(std::int64_t g, F f) const {
@@ -51,6 +55,26 @@ class Groups {
  private:
   Buffer<Member> members_;
   Buffer<std::int64_t> first_;
+};
+
+// What some groups give to the pooled estimates.
+struct Totals {
+  double &weight, &divisor;
+  double *sums, *products;  // of the means, each times its group's weight, and the products of deviations from them
+
+  static std::int64_t size(std::int64_t p, bool with_products) { return 2 + p + (with_products ? p * p : 0); }
+  Totals(double* memory, std::int64_t p)
+      : weight(memory[0]), divisor(memory[1]), sums(memory + 2), products(sums + p) {}
+
+  template <class T>
+  void add(const Scatter<T>& group, std::int64_t p, bool with_products) const {
+    weight += group.weight;
+    divisor += group.divisor();
+    for (std::int64_t k = 0; k < p; ++k) {
+      sums[k] += group.mean()[k] * group.weight;
+      for (std::int64_t j = 0; with_products && j <= k; ++j) products[j + k * p] += group.product(j, k);
+    }
+  }
 };
 
 // Where the selected variables' mean and covariance go. Packed matrices close up, full ones don't.
@@ -130,15 +154,6 @@ std::int32_t pooled_covariance(SSTask* task, std::uint64_t estimates, std::uint6
     return SSErrorGroupSelection;
   }
 
-  const Observations<T> x(task->array<const T>(SSParObservations), p, n, rows);
-  const std::int64_t threads = p > 10 ? std::min(thread_limit(threading), groups.count) : 1;
-  const std::int64_t size = Scatter<T>::size(x);
-  const Buffer<double> memory({threads, size}), total_sums({p}), total_products({pooled_cov ? p : 1, p});
-  if (!memory || !total_sums || !total_products) return SSErrorMemory;
-  std::fill_n(total_sums.get(), p, 0.);
-  std::fill_n(total_products.get(), pooled_cov ? p * p : p, 0.);
-  double total_weight = 0, total_divisor = 0;
-
   if (group_mean) {
     constexpr auto nan = std::numeric_limits<double>::quiet_NaN();
     for_flags([&](std::int64_t slot, std::int64_t g) {
@@ -146,32 +161,38 @@ std::int32_t pooled_covariance(SSTask* task, std::uint64_t estimates, std::uint6
       if (g < 0) results(slot).write(*task, p, nothing, nothing);
     });
   }
-  const auto one = [&](std::int64_t g, std::int64_t thread, auto alone) {
+
+  const Observations<T> x(task->array<const T>(SSParObservations), p, n, rows);
+  const std::int64_t threads = p > 10 ? std::min(thread_limit(threading), groups.count) : 1;
+  const std::int64_t size = Scatter<T>::size(x), totals_size = Totals::size(p, pooled_cov);
+  const Buffer<double> memory({threads, size});
+  Buffer<double> totals({threads, totals_size});
+  if (!memory || !totals) return SSErrorMemory;
+  totals.clear();
+  // Each thread takes its share of the groups, and these are added up in the order of the threads, so that equal calls
+  // have equal results.
+  parallel_threads(threading, threads, [&](std::int64_t thread, std::int64_t of) {
     Scatter<T> scatter(x, memory.get() + thread * size);
-    scatter.gather([&](auto f) { groups.for_members(g, [&](std::int64_t i) { f(i, weights ? weights[i] : T(1)); }); });
-    const double divisor = scatter.divisor();
-    if (group_mean && slots[g] >= 0) {
-      results(slots[g]).write(
-          *task, p, [&](std::int64_t j) { return scatter.mean()[j]; },
-          [&](std::int64_t j, std::int64_t k) { return scatter.product(j, k) / divisor; });
-    }
-    if (!pooled_mean || scatter.weight == 0) return;
-    alone([&] {
-      total_weight += scatter.weight;
-      total_divisor += divisor;
-      for (std::int64_t k = 0; k < p; ++k) {
-        total_sums[k] += scatter.mean()[k] * scatter.weight;
-        for (std::int64_t j = 0; pooled_cov && j <= k; ++j) total_products[j + k * p] += scatter.product(j, k);
+    const Totals total(totals.get() + thread * totals_size, p);
+    for (std::int64_t g = groups.share(thread, of); g < groups.share(thread + 1, of); ++g) {
+      scatter.gather(
+          [&](auto f) { groups.for_members(g, [&](std::int64_t i) { f(i, weights ? weights[i] : T(1)); }); });
+      if (group_mean && slots[g] >= 0) {
+        results(slots[g]).write(
+            *task, p, [&](std::int64_t j) { return scatter.mean()[j]; },
+            [&](std::int64_t j, std::int64_t k) { return scatter.product(j, k) / scatter.divisor(); });
       }
-    });
-  };
-  parallel_for_with_critical(threading, groups.count, threads, one);
+      if (pooled_mean && scatter.weight != 0) total.add(scatter, p, pooled_cov);
+    }
+  });
   if (pooled_mean) {
+    for (std::int64_t k = totals_size; k < threads * totals_size; ++k) totals[k % totals_size] += totals[k];
+    const Totals all(totals.get(), p);
     const Estimates<T> pooled{task->array<T>(SSParPooledMean), pooled_cov ? task->array<T>(SSParPooledCov) : nullptr,
                               pooled_cov ? task->integer(SSParPooledCovStorage) : 0};
     pooled.write(
-        *task, p, [&](std::int64_t j) { return total_sums[j] / total_weight; },
-        [&](std::int64_t j, std::int64_t k) { return total_products[j + k * p] / total_divisor; });
+        *task, p, [&](std::int64_t j) { return all.sums[j] / all.weight; },
+        [&](std::int64_t j, std::int64_t k) { return all.products[j + k * p] / all.divisor; });
   }
   return SSOk;
 }
