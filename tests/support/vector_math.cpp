@@ -44,26 +44,37 @@ template std::vector<double> sample(Range, int);
 
 extern "C" {
 // Weak, since the tests of the library itself hold no kernels.
-#define ULP(function, level) [[gnu::weak]] extern const float zem_##function##_##level##_ulp;
+#define ULP(function, level) [[gnu::weak]] extern const qor::vm::Claim zem_##function##_##level##_claim;
 #define ULPS_la_ha_ep(function) ULP(function, la_ha_ep)
 #define ULPS_la_ha(function) ULP(function, la_ha) ULP(function, ep)
 #define ULPS_la_ep(function) ULP(function, la_ep) ULP(function, ha)
 #define ULPS_la_ep_strided_each(function) ULPS_la_ep(function)
 #define ULPS_each(function) ULP(function, la) ULP(function, ha) ULP(function, ep)
-#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) ULPS_##levels(t##F)
+#define ULPS_STRIDED_la_ha_ep(function) ULPS_la_ha_ep(function##I)
+#define ULPS_STRIDED_la_ha(function) ULPS_la_ha(function##I)
+#define ULPS_STRIDED_la_ep(function) ULPS_la_ep(function##I)
+#define ULPS_STRIDED_la_ep_strided_each(function) ULPS_each(function##I)
+#define ULPS_STRIDED_each(function) ULPS_each(function##I)
+#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) ULPS_##levels(t##F) ULPS_STRIDED_##levels(t##F)
 #define QOR_PACK(t, F, form)
 #include <qor/vector_math_functions.def>
 #undef QOR_FUNCTION
 }
 
 const Claims& claims(const std::string& function) {
-#define AT(function, level) (&zem_##function##_##level##_ulp ? zem_##function##_##level##_ulp : 0.0f)
+#define AT(function, level) (&zem_##function##_##level##_claim ? zem_##function##_##level##_claim : qor::vm::Claim{0})
 #define CLAIMS_la_ha_ep(f) AT(f, la_ha_ep), AT(f, la_ha_ep), AT(f, la_ha_ep)
 #define CLAIMS_la_ha(f) AT(f, la_ha), AT(f, la_ha), AT(f, ep)
 #define CLAIMS_la_ep(f) AT(f, la_ep), AT(f, ha), AT(f, la_ep)
 #define CLAIMS_la_ep_strided_each(f) CLAIMS_la_ep(f)
 #define CLAIMS_each(f) AT(f, la), AT(f, ha), AT(f, ep)
-#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) {#t #F, Claims{{CLAIMS_##levels(t##F)}}},
+#define CLAIMS_STRIDED_la_ha_ep(f) CLAIMS_la_ha_ep(f##I)
+#define CLAIMS_STRIDED_la_ha(f) CLAIMS_la_ha(f##I)
+#define CLAIMS_STRIDED_la_ep(f) CLAIMS_la_ep(f##I)
+#define CLAIMS_STRIDED_la_ep_strided_each(f) CLAIMS_each(f##I)
+#define CLAIMS_STRIDED_each(f) CLAIMS_each(f##I)
+#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) \
+  {#t #F, Claims{{CLAIMS_##levels(t##F)}}}, {#t #F "I", Claims{{CLAIMS_STRIDED_##levels(t##F)}}},
   static const std::map<std::string, Claims> all = {
 #include <qor/vector_math_functions.def>
   };

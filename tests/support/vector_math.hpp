@@ -16,14 +16,18 @@
 #include <cmath>
 #include <complex>
 #include <cstdint>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <initializer_list>
 #include <limits>
+#include <source_location>
 #include <string>
 #include <type_traits>
 #include <utility>
 #include <vector>
 
+#include "vm/frame/claim.hpp"
 #include "vm/tables/real.hpp"
 
 namespace test {
@@ -45,55 +49,101 @@ std::vector<T> sample(Range range, int count);
 
 // The accuracies that the kernels of a function claim, in slot order.
 struct Claims {
-  float ulp[3];
+  qor::vm::Claim level[3];
 };
 const Claims& claims(const std::string& function);
 
 inline const char* level_name(int slot) { return slot == 0 ? "LA" : slot == 1 ? "HA" : "EP"; }
 
+using Place = std::source_location;
+
+// While it lives, failures name the row of a test that they belong to.
+struct Row : testing::ScopedTrace {
+  Row(const Place& place, const char* name) : ScopedTrace(place.file_name(), int(place.line()), name) {}
+};
+
 namespace detail {
 
-template <class T, class Kernel, class Exact>
-void accuracy(const char* name, Kernel* const* table, Exact exact, std::initializer_list<Range> ranges) {
+// QOR_SAMPLES=1000000 vm_tests --gtest_filter=Sin.* tries so many arguments and tells the worst of each kernel.
+inline int samples(int usual) {
+  const char* wanted = std::getenv("QOR_SAMPLES");
+  return wanted ? std::atoi(wanted) : usual;
+}
+
+template <class T, class Kernel, class Strided, class Exact>
+void accuracy(const char* name, Kernel* const* table, Strided* const* strided, Exact exact,
+              std::initializer_list<Range> ranges, Place place = Place::current()) {
+  const Row row(place, name);
+  const std::string strided_name = std::string(name) + "I";
   for (const Range& range : ranges) {
-    const std::vector<T> a = sample<T>(range, 3000);
+    std::vector<T> a = sample<T>(range, samples(3000));
+    // The worst arguments that are known.
+    for (const std::string& form : {std::string(name), strided_name}) {
+      for (const qor::vm::Claim& claim : claims(form).level) {
+        if (!std::isnan(claim.at[0])) a.push_back(T(claim.at[0]));
+      }
+    }
     std::vector<Real> wanted;
     for (T x : a) wanted.push_back(exact(Real(x)));
     for (int slot = 0; slot < 3; ++slot) {
       ASSERT_TRUE(table[slot]) << name;
-      std::vector<T> r(a.size());
+      std::vector<T> r(2 * a.size());
+      const auto check = [&](const std::string& kernel, int increment) {
+        double worst = 0;
+        std::size_t at = 0;
+        for (std::size_t i = 0; i < a.size(); ++i) {
+          const double error = ulps(r[increment * i], wanted[i]);
+          if (!(error <= worst)) worst = error, at = i;
+        }
+        if (std::getenv("QOR_SAMPLES")) {
+          std::printf("%-9s %s %-9.4g at %-22a in [%g, %g]\n", kernel.c_str(), level_name(slot), worst, double(a[at]),
+                      range.from, range.to);
+        }
+        EXPECT_LE(worst, claims(kernel).level[slot].ulp)
+            << kernel << " " << level_name(slot) << std::hexfloat << " of " << a[at] << " gives " << r[increment * at]
+            << ", not " << wanted[at].template to<T>();
+      };
       table[slot](int(a.size()), a.data(), r.data());
-      double worst = 0;
-      T at = a[0];
-      for (std::size_t i = 0; i < a.size(); ++i) {
-        const double error = ulps(r[i], wanted[i]);
-        if (!(error <= worst)) worst = error, at = a[i];
-      }
-      EXPECT_LE(worst, claims(name).ulp[slot]) << name << " " << level_name(slot) << " at " << std::hexfloat << at;
+      check(name, 1);
+      strided[slot](int(a.size()), a.data(), 1, r.data(), 2);
+      check(strided_name, 2);
     }
   }
 }
 
-template <class T, class Kernel, class Exact>
-void accuracy2(const char* name, Kernel* const* table, Exact exact, Range range_a, Range range_b) {
+template <class T, class Kernel, class Strided, class Exact>
+void accuracy2(const char* name, Kernel* const* table, Strided* const* strided, Exact exact, Range range_a,
+               Range range_b, Place place = Place::current()) {
+  const Row row(place, name);
+  const std::string strided_name = std::string(name) + "I";
   const std::vector<T> some_a = sample<T>(range_a, 60), some_b = sample<T>(range_b, 60);
   std::vector<T> a, b;
   std::vector<Real> wanted;
   for (T x : some_a) {
-    for (T y : some_b) a.push_back(x), b.push_back(y), wanted.push_back(exact(Real(x), Real(y)));
+    for (T y : some_b) a.push_back(x), b.push_back(y);
   }
+  for (const qor::vm::Claim& claim : claims(name).level) {
+    if (!std::isnan(claim.at[0])) a.push_back(T(claim.at[0])), b.push_back(T(claim.at[1]));
+  }
+  for (std::size_t i = 0; i < a.size(); ++i) wanted.push_back(exact(Real(a[i]), Real(b[i])));
   for (int slot = 0; slot < 3; ++slot) {
     ASSERT_TRUE(table[slot]) << name;
-    std::vector<T> r(a.size());
+    std::vector<T> r(2 * a.size());
+    const auto check = [&](const std::string& kernel, int increment) {
+      double worst = 0;
+      std::size_t at = 0;
+      for (std::size_t i = 0; i < a.size(); ++i) {
+        const double error = ulps(r[increment * i], wanted[i]);
+        if (!(error <= worst)) worst = error, at = i;
+      }
+      EXPECT_LE(worst, claims(kernel).level[slot].ulp)
+          << kernel << " " << level_name(slot) << std::hexfloat << " of " << a[at] << ", " << b[at] << " gives "
+          << r[increment * at] << ", not " << wanted[at].template to<T>();
+    };
     table[slot](int(a.size()), a.data(), b.data(), r.data());
-    double worst = 0;
-    std::size_t at = 0;
-    for (std::size_t i = 0; i < a.size(); ++i) {
-      const double error = ulps(r[i], wanted[i]);
-      if (!(error <= worst)) worst = error, at = i;
-    }
-    EXPECT_LE(worst, claims(name).ulp[slot])
-        << name << " " << level_name(slot) << " at " << std::hexfloat << a[at] << ", " << b[at];
+    check(name, 1);
+    strided[slot](int(a.size()), a.data(), 1, b.data(), 1, r.data(), 2);
+    check(strided_name, 2);
   }
 }
 
@@ -102,12 +152,13 @@ void accuracy2(const char* name, Kernel* const* table, Exact exact, Range range_
 // ACCURACY(function, formula in the Real x, ranges...)
 #define ACCURACY(function, formula, ...)                                               \
   test::detail::accuracy<test::ElementOf<decltype(qor_zem_kernel_##function##_ttab)>>( \
-      #function, qor_zem_kernel_##function##_ttab, [](const Real& x) -> Real { return formula; }, {__VA_ARGS__})
+      #function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab,  \
+      [](const Real& x) -> Real { return formula; }, {__VA_ARGS__})
 // ACCURACY2(function, formula in the Reals x and y, range of x, range of y)
-#define ACCURACY2(function, formula, ...)                                                                        \
-  test::detail::accuracy2<test::ElementOf<decltype(qor_zem_kernel_##function##_ttab)>>(                          \
-      #function, qor_zem_kernel_##function##_ttab, [](const Real& x, const Real& y) -> Real { return formula; }, \
-      __VA_ARGS__)
+#define ACCURACY2(function, formula, ...)                                               \
+  test::detail::accuracy2<test::ElementOf<decltype(qor_zem_kernel_##function##_ttab)>>( \
+      #function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab,   \
+      [](const Real& x, const Real& y) -> Real { return formula; }, __VA_ARGS__)
 
 namespace detail {
 template <class Table>
@@ -139,7 +190,9 @@ struct Case2 {
 // Each case alone, at every level, contiguous and strided.
 template <class T>
 void special(const char* name, void (*const (&unit)[3])(int, const T*, T*),
-             void (*const (&strided)[3])(int, const T*, int, T*, int), std::initializer_list<Case> cases) {
+             void (*const (&strided)[3])(int, const T*, int, T*, int), std::initializer_list<Case> cases,
+             Place place = Place::current()) {
+  const Row row(place, name);
   for (const Case& c : cases) {
     for (int slot = 0; slot < 3; ++slot) {
       ASSERT_TRUE(unit[slot] && strided[slot]) << name;
@@ -163,7 +216,8 @@ void special(const char* name, void (*const (&unit)[3])(int, const T*, T*),
 template <class T>
 void special2(const char* name, void (*const (&unit)[3])(int, const T*, const T*, T*),
               void (*const (&strided)[3])(int, const T*, int, const T*, int, T*, int),
-              std::initializer_list<Case2> cases) {
+              std::initializer_list<Case2> cases, Place place = Place::current()) {
+  const Row row(place, name);
   for (const Case2& c : cases) {
     for (int slot = 0; slot < 3; ++slot) {
       ASSERT_TRUE(unit[slot] && strided[slot]) << name;

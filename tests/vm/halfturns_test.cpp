@@ -81,7 +81,7 @@ void expect_accurate(const char* name, void (*call)(int, const T*, T*, T*), Rang
   call(int(a.size()), a.data(), sine.data(), cosine.data());
   for (std::size_t i = 0; i < a.size(); ++i) {
     const double error = std::max(ulps(sine[i], sinpi(Real(a[i]))), ulps(cosine[i], cospi(Real(a[i]))));
-    ASSERT_LE(error, claims(name).ulp[0]) << name << std::hexfloat << " of " << a[i];
+    ASSERT_LE(error, claims(name).level[0].ulp) << name << std::hexfloat << " of " << a[i];
     if constexpr (sizeof(T) == 4) {
       T alone, other;
       qor_zem_kernel_sSinpi_ttab[1](1, &a[i], &alone);

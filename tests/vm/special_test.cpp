@@ -25,7 +25,8 @@ void expect_wave(const char* name, Kernel* kernel, Real exact(const Real&), Rang
   std::vector<T> r(a.size());
   kernel(int(a.size()), a.data(), r.data());
   for (std::size_t i = 0; i < a.size(); ++i) {
-    EXPECT_LE(wave_ulps(r[i], exact(Real(a[i])), std::sqrt(0.6 / a[i])), claims(name).ulp[0]) << name << " of " << a[i];
+    EXPECT_LE(wave_ulps(r[i], exact(Real(a[i])), std::sqrt(0.6 / a[i])), claims(name).level[0].ulp)
+        << name << " of " << a[i];
   }
 }
 #define WAVE(function, exact, ...)                                                                                   \
@@ -41,7 +42,7 @@ void expect_order(const char* name, Kernel* kernel, Real exact(int, const Real&)
     const Real wanted = exact(order, Real(a[i]));
     const double square = double(a[i]) * a[i] - double(order) * order;
     const double error = square > 0 ? wave_ulps(r[i], wanted, std::sqrt(0.6 / std::sqrt(square))) : ulps(r[i], wanted);
-    EXPECT_LE(error, claims(name).ulp[0]) << name << " of order " << order << " at " << a[i] << " gives " << r[i];
+    EXPECT_LE(error, claims(name).level[0].ulp) << name << " of order " << order << " at " << a[i] << " gives " << r[i];
   }
 }
 #define ORDER(t, F, exact, order, ...)                                                                           \

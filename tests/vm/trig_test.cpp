@@ -131,7 +131,7 @@ void expect_accurate(const char* name, void (*const (&table)[3])(int, const T*, 
     table[slot](int(a.size()), a.data(), sine.data(), cosine.data());
     for (std::size_t i = 0; i < a.size(); ++i) {
       const double error = std::max(ulps(sine[i], sin(Real(a[i]))), ulps(cosine[i], cos(Real(a[i]))));
-      ASSERT_LE(error, claims(name).ulp[slot]) << name << " " << level_name(slot) << " " << std::hexfloat << a[i];
+      ASSERT_LE(error, claims(name).level[slot].ulp) << name << " " << level_name(slot) << " " << std::hexfloat << a[i];
     }
   }
 }

@@ -1,11 +1,8 @@
 // The frame of all vector-math kernels. A kernel is a small struct; the frame runs it over arrays:
 //
-//   struct Inverse {
-//     using In = double;                       // element types of the arguments and of the results
-//     using Out = double;
-//     static constexpr const char* name = "vdInv";
-//     static constexpr float ulp = 0.5;        // largest error in units of the last place; the accuracy test reads it
-//     static constexpr int registers = 2;      // how many registers a step takes side by side (1 if not said)
+//   struct Inverse : Kernel<double, 2> {       // from doubles to doubles, two registers a step side by side
+//     static constexpr float ulp = 0.5;        // largest error in units of the last place, and an argument (or two)
+//     static constexpr double worst = 3;       // that attains it; the accuracy test reads both
 //
 //     // Computes every lane and returns a mask of those that `lane` must finish; or returns nothing: there are none.
 //     // QOR_INLINE brings it into the frame's loop, with all that it calls if that says the same.
@@ -18,20 +15,22 @@
 //     // Finishes one element; r holds what `vector` left. Returns its status (or nothing: it can't fail).
 //     static int lane(double, double&) { return ZEM_SINGULARITY; }
 //   };
-//   QOR_UNARY(dInv, la_ha_ep, Inverse)         // defines zem_dInv_la_ha_ep and zem_dInvI_la_ha_ep
+//   QOR_UNARY(dInv, la_ha_ep, Inverse)         // defines zem_dInv_la_ha_ep and zem_dInvI_la_ha_ep, named vdInv in
+//   reports
 //
 // x and r are Vec<In, N> and Vec<Out, N> for an N of the frame's choice, so `vector` is written for any N. Two
 // arguments or two results are two parameters each. A kernel without `vector` is computed element by element by `lane`.
-// Scalar arguments go to the kernel's constructor, and then `vector` and `lane` are ordinary members; a constructor
-// that takes a ModeWord first gets the thread's mode. Elements are reported by name, in ascending order, each at most
-// once.
+// Scalar arguments go to the kernel's constructor, and then `vector` and `lane` are ordinary members. Elements are
+// reported by name, in ascending order, each at most once.
 #pragma once
 #include <qor/vector_math.h>
 
+#include <algorithm>
 #include <array>
 #include <string_view>
 #include <type_traits>
 
+#include "vm/frame/claim.hpp"
 #include "vm/frame/lanes.hpp"
 #include "vm/frame/report.hpp"
 #include "vm/frame/state.hpp"
@@ -52,10 +51,6 @@ struct Environment {
   Sse sse = Sse::by_mode;
 };
 
-struct ModeWord {
-  std::uint32_t bits;
-};
-
 template <Environment environment>
 class FloatingPoint {
  public:
@@ -69,13 +64,13 @@ class FloatingPoint {
       if ((x87_ & 0xF3F) != wanted) load_x87((x87_ & 0xF0C0) | wanted);
     }
     constexpr std::uint32_t sse_masks = 0x1F80, flush = 0x8040, control = 0xFFC0;
-    if constexpr (environment.sse == Sse::by_mode) mode.bits = thread_mode();
     sse_ = _mm_getcsr();
     std::uint32_t wanted = sse_masks | (sse_ & control);
     if constexpr (environment.sse == Sse::nearest) {
       wanted = sse_masks | (sse_ & flush);
     } else if constexpr (environment.sse != Sse::callers) {
-      wanted = sse_masks | ((mode.bits & ftzdaz_field) == ZEM_FTZDAZ_ON ? flush : 0);
+      const bool flushes = environment.sse == Sse::by_mode && (thread_mode() & ftzdaz_field) == ZEM_FTZDAZ_ON;
+      wanted = sse_masks | (flushes ? flush : 0);
     }
     if ((sse_ & control) != wanted) {
       _mm_setcsr((sse_ & ~control) | wanted);
@@ -89,8 +84,6 @@ class FloatingPoint {
   }
   FloatingPoint(const FloatingPoint&) = delete;
 
-  ModeWord mode{};
-
  private:
   void load_x87(std::uint16_t word) {
     asm volatile("fnclex\n\tfldcw %0" : : "m"(word));
@@ -99,6 +92,22 @@ class FloatingPoint {
   std::uint16_t x87_;
   std::uint32_t sse_;
   bool x87_changed_ = false, sse_changed_ = false;
+};
+
+// What most kernels begin with: the elements of arguments and results have one type. Others say In, Out and registers
+// (1 if they don't) themselves.
+template <class T, int side_by_side = 1>
+struct Kernel {
+  using In = T;
+  using Out = T;
+  static constexpr int registers = side_by_side;
+};
+
+// The name that a function reports failing elements by.
+template <std::size_t size>
+struct Name {
+  char text[size];
+  consteval Name(const char (&literal)[size]) { std::copy_n(literal, size, text); }
 };
 
 namespace detail {
@@ -125,14 +134,11 @@ struct Array {
   QOR_INLINE void load(std::int64_t i, Vec<Element, N>& x) const {
     if constexpr (std::is_same_v<Element, float> || std::is_same_v<Element, double>) {
       using Register = typename Vec<Element>::Register;
-      constexpr int per = 16 / sizeof(Element);
+      constexpr int per = Vec<Element>::lanes;
       repeat<N>([&](auto k) {
         const std::int64_t j = i + k * per;
         if constexpr (std::is_same_v<Increment, One>) {
-          if constexpr (per == 4)
-            x.v[k] = _mm_loadu_ps(base + j);
-          else
-            x.v[k] = _mm_loadu_pd(base + j);
+          x.v[k] = vm::load(base + j);
         } else {
           if constexpr (per == 4)
             x.v[k] = Register{(*this)[j], (*this)[j + 1], (*this)[j + 2], (*this)[j + 3]};
@@ -161,14 +167,11 @@ struct Array {
   template <int N>
   QOR_INLINE void store(std::int64_t i, const Vec<Element, N>& x) const {
     if constexpr (std::is_same_v<Element, float> || std::is_same_v<Element, double>) {
-      constexpr int per = 16 / sizeof(Element);
+      constexpr int per = Vec<Element>::lanes;
       repeat<N>([&](auto k) {
         const std::int64_t j = i + k * per;
         if constexpr (std::is_same_v<Increment, One>) {
-          if constexpr (per == 4)
-            _mm_storeu_ps(base + j, x.v[k]);
-          else
-            _mm_storeu_pd(base + j, x.v[k]);
+          vm::store(base + j, x.v[k]);
         } else {
           repeat<per>([&](auto l) { (*this)[j + l] = x.v[k][int(l)]; });
         }
@@ -228,14 +231,6 @@ constexpr Environment environment_of = [] {
     return Environment{};
 }();
 
-template <class K, class... Scalars>
-K make(ModeWord mode, Scalars... scalars) {
-  if constexpr (std::is_constructible_v<K, ModeWord, Scalars...>)
-    return K(mode, scalars...);
-  else
-    return K(scalars...);
-}
-
 template <std::size_t count>
 using Indices = std::make_index_sequence<count>;
 
@@ -272,7 +267,7 @@ QOR_INLINE void set(Vec<T>& x, int lane, T value) {
 }
 
 // Lets `lane` finish element i and reports it if it failed; y ends as what belongs into the caller's array.
-template <class K, std::size_t I, std::size_t O>
+template <class K, Name name, std::size_t I, std::size_t O>
 void finish(const K& k, std::int64_t i, const std::array<typename K::In, I>& x, std::array<typename K::Out, O>& y,
             const std::array<Strided<const typename K::In>, I>& a, const std::array<Strided<typename K::Out>, O>& r) {
   using Out = typename K::Out;
@@ -284,7 +279,7 @@ void finish(const K& k, std::int64_t i, const std::array<typename K::In, I>& x, 
     if (status == ZEM_OK) return;
     // A callback may look at the caller's array, and change it there.
     for (std::size_t o = 0; o < O; ++o) r[o][i] = y[o];
-    FailedElement failed{status, i, a[0].base, sizeof(typename K::In), K::name, {x[0], x[I - 1]}, {y[0], y[O - 1]}};
+    FailedElement failed{status, i, a[0].base, sizeof(typename K::In), name.text, {x[0], x[I - 1]}, {y[0], y[O - 1]}};
     if (handle_failure(failed)) {
       for (std::size_t o = O; o-- > 0;) {
         if constexpr (std::is_floating_point_v<Out>)
@@ -300,7 +295,7 @@ void finish(const K& k, std::int64_t i, const std::array<typename K::In, I>& x, 
 // Elements [i, end) of n, with all that the hot loop leaves out: flagged lanes and partial groups. Goes on while it
 // meets flagged lanes, since they often come together, and returns where it stopped. The kernel comes by value, so that
 // the hot loop's own can stay in registers.
-template <class K, std::size_t I, std::size_t O>
+template <class K, Name name, std::size_t I, std::size_t O>
 [[gnu::noinline]] std::int64_t carefully(const K k, std::int64_t i, std::int64_t end, std::int64_t n,
                                          const std::array<Strided<const typename K::In>, I> a,
                                          const std::array<Strided<typename K::Out>, O> r) {
@@ -338,7 +333,7 @@ template <class K, std::size_t I, std::size_t O>
         std::array<Out, O> results;
         for (std::size_t j = 0; j < I; ++j) arguments[j] = get(x[j], l);
         for (std::size_t j = 0; j < O; ++j) results[j] = get(y[j], l);
-        finish<K, I, O>(k, i + l, arguments, results, a, r);
+        finish<K, name, I, O>(k, i + l, arguments, results, a, r);
         for (std::size_t j = 0; j < O; ++j) set(y[j], l, results[j]);
       }
     }
@@ -356,12 +351,12 @@ template <class K, std::size_t I, std::size_t O>
 }
 
 // All elements, inside the kernel's environment. Never inlined, so that no arithmetic moves out of it.
-template <class K, class A, std::size_t I, class R, std::size_t O, class... Scalars>
-[[gnu::noinline, QOR_FLATTEN]] void run(ModeWord mode, std::int64_t n, const std::array<A, I> a,
-                                        const std::array<R, O> r, Scalars... scalars) {
+template <class K, Name name, class A, std::size_t I, class R, std::size_t O, class... Scalars>
+[[gnu::noinline, QOR_FLATTEN]] void run(std::int64_t n, const std::array<A, I> a, const std::array<R, O> r,
+                                        Scalars... scalars) {
   using In = typename K::In;
   using Out = typename K::Out;
-  const K k = make<K>(mode, scalars...);
+  const K k = K(scalars...);
   std::array<Strided<const In>, I> any_a;
   std::array<Strided<Out>, O> any_r;
   for (std::size_t j = 0; j < I; ++j) any_a[j] = a[j];
@@ -386,25 +381,25 @@ template <class K, class A, std::size_t I, class R, std::size_t O, class... Scal
         }
         repeat<O>([&](auto j) { r[j].store(i, y[j]); });
       }
-      if (flagged) i = carefully<K, I, O>(k, i, i + lanes, n, any_a, any_r);
+      if (flagged) i = carefully<K, name, I, O>(k, i, i + lanes, n, any_a, any_r);
     }
-    if (i < n) carefully<K, I, O>(k, i, n, n, any_a, any_r);
+    if (i < n) carefully<K, name, I, O>(k, i, n, n, any_a, any_r);
   } else {
     for (std::int64_t i = 0; i < n; ++i) {
       std::array<In, I> x;
       std::array<Out, O> y{};
       for (std::size_t j = 0; j < I; ++j) x[j] = a[j][i];
-      finish<K, I, O>(k, i, x, y, any_a, any_r);
+      finish<K, name, I, O>(k, i, x, y, any_a, any_r);
       for (std::size_t j = 0; j < O; ++j) r[j][i] = y[j];
     }
   }
 }
 
 // One call of K, from the setting of its environment to its end.
-template <class K, class A, std::size_t I, class R, std::size_t O, class... Scalars>
+template <class K, Name name = "", class A, std::size_t I, class R, std::size_t O, class... Scalars>
 void call(int n, const std::array<A, I>& a, const std::array<R, O>& r, Scalars... scalars) {
   const FloatingPoint<environment_of<K>> environment;
-  run<K>(environment.mode, n, a, r, scalars...);
+  run<K, name>(n, a, r, scalars...);
 }
 
 template <class T>
@@ -422,11 +417,14 @@ constexpr int unit_slot(std::string_view levels) {
   return levels == "ep" ? 2 : 1;
 }
 template <class K>
-constexpr float accuracy_of = [] {
-  if constexpr (requires { K::ulp; })
-    return K::ulp;
-  else
-    return 0.5f;
+constexpr Claim claim_of = [] {
+  Claim claim;
+  if constexpr (requires { K::ulp; }) claim.ulp = K::ulp;
+  if constexpr (requires { K::worst[1]; })
+    claim.at[0] = K::worst[0], claim.at[1] = K::worst[1];
+  else if constexpr (requires { K::worst; })
+    claim.at[0] = K::worst;
+  return claim;
 }();
 // A kernel with a member `always_strided` never does.
 template <class K>
@@ -437,9 +435,13 @@ constexpr bool enters_unit_kernel = !requires {
 }  // namespace detail
 }  // namespace qor::vm
 
-// Each defines the kernel zem_<function>_<levels> and its strided form zem_<function>I_<levels>; the macros that end in
-// UNIT and STRIDED define one of them, for functions whose strided form computes otherwise.
-#define QOR_BOTH(form, function, levels, K) form##_UNIT(function, levels, K) form##_STRIDED(function, levels, K)
+// Each defines the kernel zem_<function>_<levels> and its strided form zem_<function>I_<levels>, which report failing
+// elements as v<function>. The macros that end in UNIT and STRIDED define one of them, for functions whose strided form
+// computes otherwise; it then reports as v<function>I.
+#define QOR_BOTH(form, function, levels, K) \
+  form##_UNIT(function, levels, K) form##_AS("v" #function, function, levels, K)
+#define QOR_UNARY_STRIDED(function, levels, K) QOR_UNARY_AS("v" #function "I", function, levels, K)
+#define QOR_BINARY_STRIDED(function, levels, K) QOR_BINARY_AS("v" #function "I", function, levels, K)
 #define QOR_UNARY(function, levels, K) QOR_BOTH(QOR_UNARY, function, levels, K)             /* (a, r) */
 #define QOR_BINARY(function, levels, K) QOR_BOTH(QOR_BINARY, function, levels, K)           /* (a, b, r) */
 #define QOR_TWO_RESULTS(function, levels, K) QOR_BOTH(QOR_TWO_RESULTS, function, levels, K) /* (a, r1, r2) */
@@ -452,55 +454,57 @@ constexpr bool enters_unit_kernel = !requires {
 
 // What the accuracy test reads.
 #define QOR_ACCURACY(function, levels, K) \
-  extern "C" const float zem_##function##_##levels##_ulp = qor::vm::detail::accuracy_of<K>;
+  extern "C" const qor::vm::Claim zem_##function##_##levels##_claim = qor::vm::detail::claim_of<K>;
 
 #define QOR_UNARY_UNIT(function, levels, K)                                     \
   QOR_ACCURACY(function, levels, K)                                             \
   extern "C" void zem_##function##_##levels(int n, const K::In* a, K::Out* r) { \
     using namespace qor::vm::detail;                                            \
-    call<K>(n, std::array{dense(a)}, std::array{dense(r)});                     \
+    call<K, "v" #function>(n, std::array{dense(a)}, std::array{dense(r)});      \
   }
-#define QOR_UNARY_STRIDED(function, levels, K)                                                       \
+#define QOR_UNARY_AS(name, function, levels, K)                                                      \
+  QOR_ACCURACY(function##I, levels, K)                                                               \
   extern "C" void zem_##function##I_##levels(int n, const K::In* a, int inca, K::Out* r, int incr) { \
     using namespace qor::vm::detail;                                                                 \
     QOR_ENTER_UNIT(function, levels, K, inca == 1 && incr == 1, (n, a, r))                           \
-    call<K>(n, std::array{strided(a, inca)}, std::array{strided(r, incr)});                          \
+    call<K, name>(n, std::array{strided(a, inca)}, std::array{strided(r, incr)});                    \
   }
 #define QOR_BINARY_UNIT(function, levels, K)                                                    \
   QOR_ACCURACY(function, levels, K)                                                             \
   extern "C" void zem_##function##_##levels(int n, const K::In* a, const K::In* b, K::Out* r) { \
     using namespace qor::vm::detail;                                                            \
-    call<K>(n, std::array{dense(a), dense(b)}, std::array{dense(r)});                           \
+    call<K, "v" #function>(n, std::array{dense(a), dense(b)}, std::array{dense(r)});            \
   }
-#define QOR_BINARY_STRIDED(function, levels, K)                                                                    \
+#define QOR_BINARY_AS(name, function, levels, K)                                                                   \
+  QOR_ACCURACY(function##I, levels, K)                                                                             \
   extern "C" void zem_##function##I_##levels(int n, const K::In* a, int inca, const K::In* b, int incb, K::Out* r, \
                                              int incr) {                                                           \
     using namespace qor::vm::detail;                                                                               \
     QOR_ENTER_UNIT(function, levels, K, inca == 1 && incb == 1 && incr == 1, (n, a, b, r))                         \
-    call<K>(n, std::array{strided(a, inca), strided(b, incb)}, std::array{strided(r, incr)});                      \
+    call<K, name>(n, std::array{strided(a, inca), strided(b, incb)}, std::array{strided(r, incr)});                \
   }
 #define QOR_TWO_RESULTS_UNIT(function, levels, K)                                            \
   QOR_ACCURACY(function, levels, K)                                                          \
   extern "C" void zem_##function##_##levels(int n, const K::In* a, K::Out* r1, K::Out* r2) { \
     using namespace qor::vm::detail;                                                         \
-    call<K>(n, std::array{dense(a)}, std::array{dense(r1), dense(r2)});                      \
+    call<K, "v" #function>(n, std::array{dense(a)}, std::array{dense(r1), dense(r2)});       \
   }
-#define QOR_TWO_RESULTS_STRIDED(function, levels, K)                                                            \
+#define QOR_TWO_RESULTS_AS(name, function, levels, K)                                                           \
   extern "C" void zem_##function##I_##levels(int n, const K::In* a, int inca, K::Out* r1, int inc1, K::Out* r2, \
                                              int inc2) {                                                        \
     using namespace qor::vm::detail;                                                                            \
     QOR_ENTER_UNIT(function, levels, K, inca == 1 && inc1 == 1 && inc2 == 1, (n, a, r1, r2))                    \
-    call<K>(n, std::array{strided(a, inca)}, std::array{strided(r1, inc1), strided(r2, inc2)});                 \
+    call<K, name>(n, std::array{strided(a, inca)}, std::array{strided(r1, inc1), strided(r2, inc2)});           \
   }
 #define QOR_SCALAR_UNIT(function, levels, K)                                             \
   QOR_ACCURACY(function, levels, K)                                                      \
   extern "C" void zem_##function##_##levels(int n, const K::In* a, K::In b, K::Out* r) { \
     using namespace qor::vm::detail;                                                     \
-    call<K>(n, std::array{dense(a)}, std::array{dense(r)}, b);                           \
+    call<K, "v" #function>(n, std::array{dense(a)}, std::array{dense(r)}, b);            \
   }
-#define QOR_SCALAR_STRIDED(function, levels, K)                                                               \
+#define QOR_SCALAR_AS(name, function, levels, K)                                                              \
   extern "C" void zem_##function##I_##levels(int n, const K::In* a, int inca, K::In b, K::Out* r, int incr) { \
     using namespace qor::vm::detail;                                                                          \
     QOR_ENTER_UNIT(function, levels, K, inca == 1 && incr == 1, (n, a, b, r))                                 \
-    call<K>(n, std::array{strided(a, inca)}, std::array{strided(r, incr)}, b);                                \
+    call<K, name>(n, std::array{strided(a, inca)}, std::array{strided(r, incr)}, b);                          \
   }

@@ -14,38 +14,23 @@
 #include <complex>
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 #include <type_traits>
 #include <utility>
 
-// Formulas are put together in the frame's loop. Sanitizers make that code so long that the compiler takes minutes, so
-// their builds call the pieces.
-#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
-#define QOR_INLINE inline
-#define QOR_INLINE_LAMBDA
-#define QOR_FLATTEN
-#else
-#define QOR_INLINE [[gnu::always_inline]] inline
-#define QOR_INLINE_LAMBDA __attribute__((always_inline))
-#define QOR_FLATTEN gnu::flatten
-#endif
+#include "vm/frame/processor.hpp"
 
 namespace qor::vm {
 
 namespace detail {
 template <class T>
-struct RegisterOf;
-template <>
-struct RegisterOf<float> {
-  using type = __m128;
+struct RegisterOf {
+  using type = typename Processor<T>::Register;
 };
-template <>
-struct RegisterOf<double> {
-  using type = __m128d;
-};
-#define QOR_INTEGER_REGISTER(T)                      \
-  template <>                                        \
-  struct RegisterOf<T> {                             \
-    typedef T type __attribute__((vector_size(16))); \
+#define QOR_INTEGER_REGISTER(T)                                  \
+  template <>                                                    \
+  struct RegisterOf<T> {                                         \
+    typedef T type __attribute__((vector_size(register_bytes))); \
   };
 QOR_INTEGER_REGISTER(std::int32_t)
 QOR_INTEGER_REGISTER(std::uint32_t)
@@ -68,6 +53,11 @@ struct IntegerOf<8> {
 // The signed integer as wide as T.
 template <class T>
 using IntegerOf = typename detail::IntegerOf<sizeof(T)>::type;
+namespace detail {
+// The numbers as wide as T, whose instructions serve masks too.
+template <class T>
+using ProcessorOf = Processor<std::conditional_t<sizeof(T) == 4, float, double>>;
+}  // namespace detail
 
 // Calls f with std::integral_constant 0 .. count-1.
 template <int count, class F>
@@ -82,7 +72,7 @@ struct Vec {
   using Register = typename detail::RegisterOf<T>::type;
   using Mask = Vec<IntegerOf<T>, N>;
   static constexpr int registers = N;
-  static constexpr int lanes = N * int(16 / sizeof(T));
+  static constexpr int lanes = N * int(register_bytes / sizeof(T));
 
   Register v[N];
 
@@ -136,23 +126,21 @@ struct Vec {
     return map([](Register x, Register y) { return x / y; }, a, b);
   }
   QOR_INLINE Vec& operator/=(Vec b) { return *this = *this / b; }
-#define QOR_BIT_OPERATOR(sign, ps, pd)                  \
-  QOR_INLINE friend Vec operator sign(Vec a, Vec b) {   \
-    return map(                                         \
-        [](Register x, Register y) {                    \
-          if constexpr (std::is_same_v<T, float>)       \
-            return ps(x, y);                            \
-          else if constexpr (std::is_same_v<T, double>) \
-            return pd(x, y);                            \
-          else                                          \
-            return x sign y;                            \
-        },                                              \
-        a, b);                                          \
-  }                                                     \
+#define QOR_BIT_OPERATOR(sign, of_numbers)            \
+  QOR_INLINE friend Vec operator sign(Vec a, Vec b) { \
+    return map(                                       \
+        [](Register x, Register y) {                  \
+          if constexpr (std::is_floating_point_v<T>)  \
+            return Processor<T>::of_numbers(x, y);    \
+          else                                        \
+            return x sign y;                          \
+        },                                            \
+        a, b);                                        \
+  }                                                   \
   QOR_INLINE Vec& operator sign##=(Vec b) { return *this = *this sign b; }
-  QOR_BIT_OPERATOR(&, _mm_and_ps, _mm_and_pd)
-  QOR_BIT_OPERATOR(|, _mm_or_ps, _mm_or_pd)
-  QOR_BIT_OPERATOR(^, _mm_xor_ps, _mm_xor_pd)
+  QOR_BIT_OPERATOR(&, bit_and)
+  QOR_BIT_OPERATOR(|, bit_or)
+  QOR_BIT_OPERATOR(^, bit_xor)
 #undef QOR_BIT_OPERATOR
 #define QOR_COMPARISON(sign)                                                                          \
   QOR_INLINE friend Mask operator sign(Vec a, Vec b) {                                                \
@@ -203,10 +191,14 @@ struct Vec<std::complex<T>, N> {
 };
 
 // One register from memory and back, at any address.
-QOR_INLINE __m128 load(const float* from) { return _mm_loadu_ps(from); }
-QOR_INLINE __m128d load(const double* from) { return _mm_loadu_pd(from); }
-QOR_INLINE void store(float* to, __m128 x) { _mm_storeu_ps(to, x); }
-QOR_INLINE void store(double* to, __m128d x) { _mm_storeu_pd(to, x); }
+template <class T>
+QOR_INLINE auto load(const T* from) {
+  return Processor<T>::load(from);
+}
+template <class T>
+QOR_INLINE void store(T* to, typename Processor<T>::Register x) {
+  Processor<T>::store(to, x);
+}
 
 // The bits of a vector seen as lanes of another type: as<std::int32_t>(x).
 template <class U, class T, int N>
@@ -220,11 +212,9 @@ QOR_INLINE Vec<T, N> select(Vec<M, N> mask, Vec<T, N> a, std::type_identity_t<Ve
   static_assert(sizeof(M) == sizeof(T));
   return Vec<T, N>::map(
       [](auto m, auto x, auto y) {
-        using Register = typename Vec<T, N>::Register;
-        if constexpr (sizeof(T) == 4)
-          return Register(_mm_blendv_ps(__m128(y), __m128(x), __m128(m)));
-        else
-          return Register(_mm_blendv_pd(__m128d(y), __m128d(x), __m128d(m)));
+        using P = detail::ProcessorOf<T>;
+        return typename Vec<T, N>::Register(
+            P::select(typename P::Register(m), typename P::Register(x), typename P::Register(y)));
       },
       mask, a, b);
 }
@@ -233,14 +223,8 @@ QOR_INLINE Vec<T, N> select(Vec<M, N> mask, Vec<T, N> a, std::type_identity_t<Ve
 template <class M, class T, int N>
 QOR_INLINE Vec<T, N> zero_where(Vec<M, N> comparison, Vec<T, N> x) {
   static_assert(sizeof(M) == sizeof(T));
-  return Vec<T, N>::map(
-      [](auto m, auto y) {
-        if constexpr (sizeof(T) == 4)
-          return _mm_andnot_ps(__m128(m), y);
-        else
-          return _mm_andnot_pd(__m128d(m), y);
-      },
-      comparison, x);
+  return Vec<T, N>::map([](auto m, auto y) { return Processor<T>::and_not(typename Processor<T>::Register(m), y); },
+                        comparison, x);
 }
 
 // Whether the mask holds in any lane.
@@ -248,10 +232,8 @@ template <class M, int N>
 QOR_INLINE bool any(Vec<M, N> mask) {
   auto all = mask.v[0];
   repeat<N - 1>([&](auto i) { all = all | mask.v[i + 1]; });
-  if constexpr (sizeof(M) == 4)
-    return _mm_movemask_ps(__m128(all)) != 0;
-  else
-    return _mm_movemask_pd(__m128d(all)) != 0;
+  using P = detail::ProcessorOf<M>;
+  return P::signs(typename P::Register(all)) != 0;
 }
 
 // One bit a lane.
@@ -259,10 +241,8 @@ template <class M, int N>
 QOR_INLINE unsigned lane_bits(Vec<M, N> mask) {
   unsigned bits = 0;
   repeat<N>([&](auto i) {
-    if constexpr (sizeof(M) == 4)
-      bits |= unsigned(_mm_movemask_ps(__m128(mask.v[i]))) << 4 * i;
-    else
-      bits |= unsigned(_mm_movemask_pd(__m128d(mask.v[i]))) << 2 * i;
+    using P = detail::ProcessorOf<M>;
+    bits |= unsigned(P::signs(typename P::Register(mask.v[i]))) << Vec<M>::lanes * i;
   });
   return bits;
 }
@@ -278,28 +258,33 @@ QOR_INLINE Vec<IntegerOf<T>, N> word_outside(Vec<std::uint32_t, N> top, std::uin
       top - Vec<std::uint32_t, N>(from + 0x80000000));
 }
 
-// Lanes outside [from, below), two positive numbers whose last 32 bits are zero if they are doubles. Negative numbers
-// and NaNs lie outside; flushing to zero has no say.
+// One end of a range, by its top 32 bits. A double that has other digits too doesn't compile.
+template <class T>
+struct Bound {
+  std::uint32_t top;
+
+  consteval Bound(T x) : top(std::uint32_t(std::bit_cast<IntegerOf<T>>(x) >> low_bits)) {
+    if (std::bit_cast<IntegerOf<T>>(x) & ((IntegerOf<T>(1) << low_bits) - 1))
+      throw "more than 20 digits behind the point";
+  }
+
+ private:
+  static constexpr int low_bits = 8 * sizeof(T) - 32;
+};
+
+// Lanes outside [from, below), two numbers that aren't negative. Negative numbers and NaNs lie outside; flushing to
+// zero has no say. For the size of x write outside(abs(x), ...).
 template <class T, int N>
-QOR_INLINE Vec<IntegerOf<T>, N> outside(Vec<T, N> x, std::type_identity_t<T> from, std::type_identity_t<T> below) {
-  constexpr int low_bits = 8 * sizeof(T) - 32;
-  const auto first = std::uint32_t(std::bit_cast<IntegerOf<T>>(from) >> low_bits);
-  const auto end = std::uint32_t(std::bit_cast<IntegerOf<T>>(below) >> low_bits);
-  return word_outside<T>(as<std::uint32_t>(x), first, end);
+QOR_INLINE Vec<IntegerOf<T>, N> outside(Vec<T, N> x, std::type_identity_t<Bound<T>> from,
+                                        std::type_identity_t<Bound<T>> below) {
+  return word_outside<T>(as<std::uint32_t>(x), from.top, below.top);
 }
 
 // Lanes where a <= b doesn't hold: those with a NaN too.
 template <class T, int N>
 QOR_INLINE Vec<IntegerOf<T>, N> above(Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) {
   return Vec<IntegerOf<T>, N>::map(
-      [](auto x, auto y) {
-        using Register = typename Vec<IntegerOf<T>>::Register;
-        if constexpr (sizeof(T) == 4)
-          return Register(_mm_cmpnle_ps(x, y));
-        else
-          return Register(_mm_cmpnle_pd(x, y));
-      },
-      a, b);
+      [](auto x, auto y) { return typename Vec<IntegerOf<T>>::Register(Processor<T>::above(x, y)); }, a, b);
 }
 
 template <class T, int N>
@@ -325,61 +310,29 @@ template <int bits, class T, int N>
 QOR_INLINE Vec<T, N> without_last(Vec<T, N> a) requires std::is_floating_point_v<T> {
   return a & as<T>(Vec<IntegerOf<T>, N>(IntegerOf<T>(-1) << bits));
 }
-// The top 32 bits of T's smallest normal number and of its infinity.
-template <class T>
-inline constexpr std::uint32_t normal_top = sizeof(T) == 4 ? 0x00800000 : 0x00100000;
-template <class T>
-inline constexpr std::uint32_t infinity_top = sizeof(T) == 4 ? 0x7F800000 : 0x7FF00000;
-
-// Lanes where the top 32 bits of |x| lie outside [low, high): a range test that no flush-to-zero setting changes.
-template <class T, int N>
-QOR_INLINE Vec<IntegerOf<T>, N> top_outside(Vec<T, N> x, std::uint32_t low, std::uint32_t high) {
-  return word_outside<T>(as<std::uint32_t>(abs(x)), low, high);
-}
 template <class T, int N>
 QOR_INLINE Vec<IntegerOf<T>, N> not_finite(Vec<T, N> x) {
-  return top_outside(x, 0, infinity_top<T>);
+  return outside(abs(x), 0, std::numeric_limits<T>::infinity());
 }
 // Zero, subnormal, infinite or no number.
 template <class T, int N>
 QOR_INLINE Vec<IntegerOf<T>, N> not_normal(Vec<T, N> x) {
-  return top_outside(x, normal_top<T>, infinity_top<T>);
+  return outside(abs(x), std::numeric_limits<T>::min(), std::numeric_limits<T>::infinity());
 }
 
 template <class T, int N>
 QOR_INLINE Vec<T, N> sqrt(Vec<T, N> a) {
-  return Vec<T, N>::map(
-      [](auto x) {
-        if constexpr (sizeof(T) == 4)
-          return _mm_sqrt_ps(x);
-        else
-          return _mm_sqrt_pd(x);
-      },
-      a);
+  return Vec<T, N>::map([](auto x) { return Processor<T>::sqrt(x); }, a);
 }
 
 // The processor's larger and smaller of two: b when they are equal or one is a NaN.
 template <class T, int N>
 QOR_INLINE Vec<T, N> max(Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) requires std::is_floating_point_v<T> {
-  return Vec<T, N>::map(
-      [](auto x, auto y) {
-        if constexpr (sizeof(T) == 4)
-          return _mm_max_ps(x, y);
-        else
-          return _mm_max_pd(x, y);
-      },
-      a, b);
+  return Vec<T, N>::map([](auto x, auto y) { return Processor<T>::max(x, y); }, a, b);
 }
 template <class T, int N>
 QOR_INLINE Vec<T, N> min(Vec<T, N> a, std::type_identity_t<Vec<T, N>> b) requires std::is_floating_point_v<T> {
-  return Vec<T, N>::map(
-      [](auto x, auto y) {
-        if constexpr (sizeof(T) == 4)
-          return _mm_min_ps(x, y);
-        else
-          return _mm_min_pd(x, y);
-      },
-      a, b);
+  return Vec<T, N>::map([](auto x, auto y) { return Processor<T>::min(x, y); }, a, b);
 }
 
 // The larger and smaller of two in 32-bit lanes.
@@ -397,14 +350,7 @@ QOR_INLINE Vec<std::int32_t, N> min(Vec<std::int32_t, N> a, std::type_identity_t
 // Rounds to an integral value; the control is that of the processor's rounding instruction (_MM_FROUND_...).
 template <int control, class T, int N>
 QOR_INLINE Vec<T, N> round_to_integral(Vec<T, N> a) {
-  return Vec<T, N>::map(
-      [](auto x) {
-        if constexpr (sizeof(T) == 4)
-          return _mm_round_ps(x, control);
-        else
-          return _mm_round_pd(x, control);
-      },
-      a);
+  return Vec<T, N>::map([](auto x) { return Processor<T>::template round<control>(x); }, a);
 }
 
 // The processor's estimates of 1/x and 1/sqrt(x), of relative error at most 1.5 * 2^-12; they differ between makers.
@@ -554,17 +500,14 @@ QOR_INLINE std::pair<Vec<T, N>, Vec<T, N>> gather_pairs(const T (*table)[width],
 // The columns of table[index], from whole registers of its rows, which are aligned.
 template <class T, std::size_t width, class I, int N>
 QOR_INLINE std::array<Vec<T, N>, width> gather_rows(const T (*table)[width], Vec<I, N> index) {
-  constexpr int per = 16 / sizeof(T);
+  constexpr int per = Vec<T>::lanes;
   static_assert(width % per == 0);
   std::array<Vec<T, N>, width> column;
   repeat<N>([&](auto i) {
     repeat<int(width) / per>([&](auto group) {
       const auto row = [&](int lane) {
         const T* from = table[index.v[i][lane]] + group * per;
-        if constexpr (per == 4)
-          return _mm_load_ps(from);
-        else
-          return _mm_load_pd(from);
+        return Processor<T>::aligned(from);
       };
       auto* c = &column[group * per];
       if constexpr (per == 4) {

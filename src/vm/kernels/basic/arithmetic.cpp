@@ -5,38 +5,31 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct OneOperation {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = 2;
-};
-
-template <class T>
-struct Add : OneOperation<T> {
+struct Add : Kernel<T, 2> {
   QOR_INLINE static void vector(auto a, auto b, auto& r) { r = a + b; }
 };
 template <class T>
-struct Sub : OneOperation<T> {
+struct Sub : Kernel<T, 2> {
   QOR_INLINE static void vector(auto a, auto b, auto& r) { r = a - b; }
 };
 template <class T>
-struct Mul : OneOperation<T> {
+struct Mul : Kernel<T, 2> {
   QOR_INLINE static void vector(auto a, auto b, auto& r) { r = a * b; }
 };
 template <class T>
-struct Sqr : OneOperation<T> {
+struct Sqr : Kernel<T, 2> {
   QOR_INLINE static void vector(auto x, auto& r) { r = x * x; }
 };
 
 template <class T>
-struct Abs : OneOperation<T> {
+struct Abs : Kernel<T, 2> {
   QOR_INLINE static void vector(auto x, auto& r) { r = abs(x); }
 };
 struct AbsFloat : Abs<float> {
   static constexpr Environment environment{X87::callers, Sse::callers};
 };
 // x times 1.0 with the sign of x: a NaN keeps its sign and becomes quiet.
-struct AbsDouble : OneOperation<double> {
+struct AbsDouble : Kernel<double, 2> {
   static constexpr Environment environment{X87::callers, Sse::callers};
   QOR_INLINE static void vector(auto x, auto& r) { r = x * (sign_of(x) | 1.0); }
 };

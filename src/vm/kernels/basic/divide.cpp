@@ -12,7 +12,7 @@ constexpr Environment callers_environment{X87::double_precision, Sse::callers};
 // Lanes of d whose reciprocal the estimate cannot give: from 2^126 (1 - 1.5 * 2^-12) on it may come out as zero.
 template <int N>
 auto beyond_estimate(Vec<float, N> d) {
-  return top_outside(d, normal_top<float>, 0x7E7FE801);
+  return outside(abs(d), std::numeric_limits<float>::min(), 0x1.ffd002p125f);
 }
 
 // y (2 - d y), one Newton step on from y = 1/d.
@@ -32,12 +32,7 @@ Vec<float, N> reciprocal(Vec<float, N> d) {
 
 constexpr float estimated_ulp = 6200, refined_ulp = 4;  // 1.5 * 2^-12 of the value, and what the step leaves of it
 
-struct InvFloat {
-  using In = float;
-  using Out = float;
-  static constexpr int registers = 2;
-  static constexpr const char* name = "vsInv";
-};
+struct InvFloat : Kernel<float, 2> {};
 template <bool refined>
 struct InvEstimated : InvFloat {
   static constexpr float ulp = refined ? refined_ulp : estimated_ulp;
@@ -60,11 +55,7 @@ struct InvExactFloat : InvFloat {
   static int lane(float, float&) { return ZEM_SINGULARITY; }
 };
 template <class T>
-struct InvExact {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = 2;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsInvI" : "vdInv";
+struct InvExact : Kernel<T, 2> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = T(1) / x;
     return x == T(0);
@@ -72,12 +63,7 @@ struct InvExact {
   static int lane(T, T&) { return ZEM_SINGULARITY; }
 };
 
-struct DivFloat {
-  using In = float;
-  using Out = float;
-  static constexpr int registers = 2;
-  static constexpr const char* name = "vsDiv";
-};
+struct DivFloat : Kernel<float, 2> {};
 template <bool refined>
 struct DivEstimated : DivFloat {
   static constexpr float ulp = refined ? refined_ulp + 1 : estimated_ulp;
@@ -100,11 +86,7 @@ struct DivExactFloat : DivFloat {
   static int lane(float, float, float&) { return ZEM_SINGULARITY; }
 };
 template <class T>
-struct DivExact {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = 2;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsDivI" : "vdDiv";
+struct DivExact : Kernel<T, 2> {
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = a / b;
     return b == T(0);
@@ -131,14 +113,11 @@ auto beyond_fraction_reciprocal(Vec<float, N> d) {
 }
 template <int N>
 auto beyond_fraction_reciprocal(Vec<double, N> d) {
-  return top_outside(d, normal_top<double>, 0x7FD00000);  // 2^1022
+  return outside(abs(d), std::numeric_limits<double>::min(), 0x1p1022);
 }
 
 template <class T>
-struct LinearFraction {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = 2;
+struct LinearFraction : Kernel<T, 2> {
   static constexpr float ulp = sizeof(T) == 4 ? 6 : 1 << 20;
   static constexpr Environment environment{X87::callers, sizeof(T) == 4 ? Sse::by_mode : Sse::plain};
   T scalea, shifta, scaleb, shiftb;

@@ -1,5 +1,4 @@
 // Ceil, Floor, Trunc, Rint, NearbyInt, Round, Frac and Modf. All results are exact and nothing can fail.
-#include <bit>
 #include <cmath>
 
 #include "vm/frame/kernel.hpp"
@@ -7,16 +6,9 @@
 namespace qor::vm {
 namespace {
 
-template <class T>
-struct Exact {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = 2;
-};
-
 // By the processor's rounding instruction. Rint and NearbyInt round as the environment does, always to nearest even.
 template <class T, int control>
-struct RoundTo : Exact<T> {
+struct RoundTo : Kernel<T, 2> {
   QOR_INLINE static void vector(auto x, auto& r) { r = round_to_integral<control>(x); }
 };
 template <class T>
@@ -32,19 +24,15 @@ using NearbyInt = RoundTo<T, _MM_FROUND_CUR_DIRECTION | _MM_FROUND_NO_EXC>;
 
 // To the nearest integer, halves away from zero.
 template <class T, int exceptions = 0>
-struct Round : Exact<T> {
+struct Round : Kernel<T, 2> {
   QOR_INLINE static void vector(auto x, auto& r) {
     // From 2^23 or 2^52 on every number is an integer; x + 0 makes a NaN quiet.
     constexpr T integral_from = sizeof(T) == 4 ? T(0x1p23) : T(0x1p52);
-    const auto large = top_outside(x, 0, top_of(integral_from));
+    const auto large = outside(abs(x), 0, integral_from);
     const auto size = select(large, decltype(x)(T(0)), abs(x));
     const auto whole = round_to_integral<_MM_FROUND_TO_ZERO | exceptions>(size);
     const auto up = select(size - whole >= T(0.5), decltype(x)(T(1)), T(0));
     r = select(large, x + T(0), (whole + up) | sign_of(x));
-  }
-  static constexpr std::uint32_t top_of(T x) {
-    return std::uint32_t(std::bit_cast<std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>>(x) >>
-                         (8 * sizeof(T) - 32));
   }
 };
 struct RoundFloat : Round<float, _MM_FROUND_NO_EXC> {
@@ -62,7 +50,7 @@ T fraction_of_special(T x) {
 }
 
 template <class T>
-struct Frac : Exact<T> {
+struct Frac : Kernel<T, 2> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = fraction(x, round_to_integral<_MM_FROUND_TO_ZERO>(x));
     return not_finite(x);
@@ -71,7 +59,7 @@ struct Frac : Exact<T> {
 };
 
 template <class T>
-struct Modf : Exact<T> {
+struct Modf : Kernel<T, 2> {
   QOR_INLINE static auto vector(auto x, auto& whole, auto& part) {
     whole = round_to_integral<_MM_FROUND_TO_ZERO>(x);
     part = fraction(x, whole);

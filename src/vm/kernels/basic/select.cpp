@@ -8,22 +8,14 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Pick {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = 2;
-};
-
-template <class T>
-struct CopySign : Pick<T> {
+struct CopySign : Kernel<T, 2> {
   QOR_INLINE static void vector(auto a, auto b, auto& r) { r = copysign(a, b); }
 };
 
 // The number next to a on the way to b: its bit pattern one up or down.
 template <class T>
-struct NextAfter : Pick<T> {
+struct NextAfter : Kernel<T, 2> {
   using Bits = IntegerOf<T>;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsNextAfter" : "vdNextAfter";
   static constexpr Bits sign = std::numeric_limits<Bits>::min();
 
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
@@ -60,7 +52,7 @@ struct NextAfter : Pick<T> {
 
 // a - b where it is positive, else +0; a NaN stays one, b's before a's.
 template <class T>
-struct Fdim : Pick<T> {
+struct Fdim : Kernel<T, 2> {
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = as<T>(b < a) & (a - b);
     return not_finite(a) | not_finite(b);
@@ -75,7 +67,7 @@ struct Fdim : Pick<T> {
 
 // The larger or smaller of two. A NaN gives way to a number; of two NaNs b's remains.
 template <class T>
-struct Extreme : Pick<T> {
+struct Extreme : Kernel<T, 2> {
   static void lane(T a, T b, T& r) {
     // The product makes a signalling NaN quiet and, where subnormal numbers count as zero, a subnormal one zero.
     if (std::isnan(a))

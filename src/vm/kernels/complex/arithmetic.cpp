@@ -5,14 +5,8 @@
 namespace qor::vm {
 namespace {
 
-template <class T>
-struct TwoComplex {
-  using In = std::complex<T>;
-  using Out = std::complex<T>;
-};
-
 template <class T, bool subtract>
-struct FastSum : TwoComplex<T> {
+struct FastSum : Kernel<std::complex<T>> {
   QOR_INLINE static void vector(auto a, auto b, auto& r) {
     r.re = subtract ? a.re - b.re : a.re + b.re;
     r.im = subtract ? a.im - b.im : a.im + b.im;
@@ -20,7 +14,6 @@ struct FastSum : TwoComplex<T> {
 };
 template <class T, bool subtract>
 struct Sum : FastSum<T, subtract> {
-  static constexpr const char* name = sizeof(T) == 4 ? (subtract ? "vcSub" : "vcAdd") : (subtract ? "vzSub" : "vzAdd");
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     FastSum<T, subtract>::vector(a, b, r);
     return not_finite(r.re) | not_finite(r.im);
@@ -40,7 +33,7 @@ template <class T>
 using Sub = Sum<T, true>;
 
 template <class T>
-struct Conj : TwoComplex<T> {
+struct Conj : Kernel<std::complex<T>> {
   static constexpr Environment environment = {.sse = Sse::callers};
   static constexpr bool always_strided = true;
   QOR_INLINE static void vector(auto a, auto& r) { r.re = a.re, r.im = -a.im; }

@@ -28,7 +28,7 @@ QOR_INLINE auto beyond(Vec<T, N> part) {
   if constexpr (sizeof(T) == 4)
     return not_finite(part);
   else
-    return top_outside(part, (1023 - 240) << 20, (1023 + 240) << 20) & (part != 0.0);
+    return outside(abs(part), 0x1p-240, 0x1p240) & (part != 0.0);
 }
 
 // Rounds a result into r. Returns the mask of lanes that are left to `lane`: those `outside`, and results not finite.
@@ -60,7 +60,7 @@ int round_one(std::complex<T>& r, const complex::Parts<R>& result, Arguments... 
 template <class T>
 constexpr Sse exact_sums = sizeof(T) == 4 ? Sse::nearest : Sse::plain;
 
-// A function F of complex/functions.hpp; it is reported if it has names.
+// A function F of complex/functions.hpp; it is reported if it says so.
 template <class T, class F, Sse sse = exact_sums<T>>
 struct Elementary {
   using In = std::complex<T>;
@@ -68,12 +68,6 @@ struct Elementary {
   static constexpr Environment environment = {X87::extended_precision, sse};
   static constexpr float ulp = 0.51f;  // of either part
   static constexpr int registers = sizeof(T) == 4 ? 1 : 2;
-  static constexpr const char* name = [] {
-    if constexpr (requires { F::names; })
-      return F::names[sizeof(T) == 8];
-    else
-      return "";
-  }();
 
   QOR_INLINE static auto vector(auto a, auto& r) {
     const auto x = as_doubles(a.re), y = as_doubles(a.im);
@@ -83,7 +77,7 @@ struct Elementary {
   static auto lane(In a, Out& r) {
     using R = WideNumber<T>;
     const int status = round_one(r, F::one(R(treated(a.real())), R(treated(a.imag()))), a);
-    if constexpr (requires { F::names; }) return status;
+    if constexpr (requires { F::reports; }) return status;
   }
 };
 

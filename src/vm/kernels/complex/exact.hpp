@@ -42,12 +42,6 @@ QOR_INLINE Dot<V> dot(const Halves<V>& a, const Halves<V>& b, const Halves<V>& c
   return {sum, (errors.low + heads.low) + ((heads.high - sum) + errors.high), heads.high};
 }
 
-// Parts that are zero, or so large or small that the steps above would leave the range of double.
-template <class V>
-QOR_INLINE auto beyond_halves(V part, std::uint32_t end) {
-  return top_outside(part, 0x23400000, end);
-}
-
 // The same sum in the 80-bit format, as the processor's extended precision gives it when it is rounded to 64 bits
 // first.
 inline long double extended_dot(double a, double b, double c, double d) {

@@ -54,7 +54,7 @@ struct SinhCosh {
 };
 
 struct Cosh {
-  static constexpr const char* names[] = {"vcCosh", "vzCosh"};
+  static constexpr bool reports = true;
 
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
@@ -78,7 +78,7 @@ struct Cosh {
 };
 
 struct Sinh {
-  static constexpr const char* names[] = {"vcSinh", "vzSinh"};
+  static constexpr bool reports = true;
 
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
@@ -121,7 +121,7 @@ struct Tanh {
 };
 
 struct Exp {
-  static constexpr const char* names[] = {"vcExp", "vzExp"};
+  static constexpr bool reports = true;
 
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
@@ -320,14 +320,14 @@ struct Turned {
   }
 };
 struct Sin : Turned<Sinh, true> {
-  static constexpr const char* names[] = {"vcSin", "vzSin"};
+  static constexpr bool reports = true;
 };
 using Tan = Turned<Tanh>;
 using Asin = Turned<Asinh>;
 using Atan = Turned<Atanh>;
 
 struct Cos {
-  static constexpr const char* names[] = {"vcCos", "vzCos"};
+  static constexpr bool reports = true;
 
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {

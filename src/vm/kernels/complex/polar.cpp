@@ -49,7 +49,7 @@ struct AbsDouble {
     const V correction = (((sum.high - g_square.high) - g_square.low) + (sum.low + (x.low + y.low))) * (0.5 / g);
     r = g + correction;
     const V rest = (g - r) + correction;
-    const auto beyond = [](V part) { return top_outside(part, 0x23400000, 0x5FC00000); };
+    const auto beyond = [](V part) { return outside(abs(part), 0x1p-459, 0x1p509); };
     return beyond(a.re) | beyond(a.im) | (r + rest * (1 + 0x1p-8) != r);
   }
 

@@ -38,14 +38,11 @@ struct Power {
 };
 
 template <class T>
-struct Pow : Power<T> {
-  static constexpr const char* name = sizeof(T) == 4 ? "vcPow" : "vzPow";
-};
+struct Pow : Power<T> {};
 
 template <class T>
 struct Powx : Power<T> {
   using In = std::complex<T>;
-  static constexpr const char* name = sizeof(T) == 4 ? "vcPowx" : "vzPowx";
   In b;
 
   explicit Powx(In b) : b(b) {}

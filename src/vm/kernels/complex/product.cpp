@@ -9,13 +9,7 @@ namespace {
 template <class T, bool by_conj, Form form>
 struct ProductBase {
   using In = std::complex<T>;
-  using Out = std::complex<T>;
-  static constexpr const char* name = sizeof(T) == 4
-                                          ? (by_conj ? (form == Form::strided ? "vcMulByConjI" : "vcMulByConj")
-                                                     : (form == Form::strided ? "vcMulI" : "vcMul"))
-                                          : (by_conj ? (form == Form::strided ? "vzMulByConjI" : "vzMulByConj")
-                                                     : (form == Form::strided ? "vzMulI" : "vzMul"));
-
+  using Out = In;
   // An overflow counts unless an operand was infinite or no number; the contiguous kernel passes over zeros too.
   static int status(In a, In b, In r) {
     if (!is_infinite(r)) return ZEM_OK;
@@ -51,7 +45,7 @@ struct ProductDouble : ProductBase<double, by_conj, form> {
     using V = decltype(a.re);
     const Halves<V> x(a.re), y(a.im), u(b.re), v(by_conj ? -b.im : b.im);
     // Zero parts are no trouble, but the sums' low parts would take the sign of a zero away.
-    const auto beyond = [](V part) { return beyond_halves(part, 0x5FD6A09E) & ~(part == 0.0); };
+    const auto beyond = [](V part) { return outside(abs(part), 0x1p-459, 0x1.6a09ep510) & ~(part == 0.0); };
     auto flagged = (beyond(a.re) | beyond(a.im)) | (beyond(b.re) | beyond(b.im));
     const auto round = [&](const Dot<V>& d) {
       const V result = d.low + d.high;

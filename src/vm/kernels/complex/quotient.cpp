@@ -7,10 +7,7 @@ namespace qor::vm {
 namespace {
 
 template <Form form>
-struct DivFloat {
-  using In = std::complex<float>;
-  using Out = std::complex<float>;
-  static constexpr const char* name = form == Form::strided ? "vcDivI" : "vcDiv";
+struct DivFloat : Kernel<std::complex<float>> {
   static constexpr Environment environment = {.sse = form == Form::contiguous ? Sse::callers : Sse::by_mode};
 
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
@@ -34,17 +31,14 @@ struct DivFloat {
 };
 
 template <Form form>
-struct DivDouble {
-  using In = std::complex<double>;
-  using Out = std::complex<double>;
-  static constexpr const char* name = form == Form::strided ? "vzDivI" : "vzDiv";
+struct DivDouble : Kernel<std::complex<double>> {
   static constexpr Environment environment =
       form == Form::contiguous ? Environment{X87::extended_precision, Sse::plain} : Environment{};
 
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     using V = decltype(a.re);
     const Halves<V> x(a.re), y(a.im), u(b.re), v(b.im);
-    const auto beyond = [](V part) { return beyond_halves(part, 0x5D6306FE); };
+    const auto beyond = [](V part) { return outside(abs(part), 0x1p-459, 0x1.306fep471); };
     auto flagged = (beyond(a.re) | beyond(a.im)) | (beyond(b.re) | beyond(b.im));
 
     // 1 / (u^2 + v^2) as high + low.

@@ -5,7 +5,6 @@ namespace qor::vm {
 namespace {
 
 struct CdfNormFloat : Tail<CdfNormFloat, float> {
-  static constexpr const char* name = "vsCdfNorm";
   static constexpr int whole = 1;
   static constexpr float end = 14.1701851f;
   static constexpr double area_at_end = 0x1p-149;
@@ -13,7 +12,6 @@ struct CdfNormFloat : Tail<CdfNormFloat, float> {
   static constexpr int steps = 64, exact_scale = 64;
 };
 struct CdfNormDouble : Tail<CdfNormDouble, double> {
-  static constexpr const char* name = "vdCdfNorm";
   static constexpr int whole = 1;
   static constexpr double end = 38.485408335567335, area_at_end = 0x1p-1074;
   static constexpr auto& exact_table = tables::normal_exact_128;

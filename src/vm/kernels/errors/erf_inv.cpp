@@ -8,11 +8,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct ErfInv {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsErfInv" : "vdErfInv";
-  static constexpr int registers = 2;
+struct ErfInv : Kernel<T, 2> {
   static constexpr Environment environment = {.x87 = X87::extended_precision};
 
   // Tiny numbers and those from 1 on.
@@ -40,12 +36,12 @@ struct ErfInv {
 struct ErfInvFloat : ErfInv<float> {
   static constexpr int parts = 8;
   static constexpr auto& exact_table = tables::erf_invf_exact_8;
-  static auto unusual(auto x) { return top_outside(x, 0x33800000, 0x3F800000); }  // |x| outside [2^-24, 1)
+  static auto unusual(auto x) { return outside(abs(x), 0x1p-24f, 1); }
 };
 struct ErfInvDouble : ErfInv<double> {
   static constexpr int parts = 4;
   static constexpr auto& exact_table = tables::erf_inv_exact_4;
-  static auto unusual(auto x) { return top_outside(x, 0x3CA00001, 0x3FF00000); }  // about [2^-53, 1)
+  static auto unusual(auto x) { return outside(abs(x), 0x1.00001p-53, 1); }
 };
 
 struct ErfInvFloatFast : ErfInvFloat {

@@ -5,7 +5,6 @@ namespace qor::vm {
 namespace {
 
 struct ErfcFloat : Tail<ErfcFloat, float> {
-  static constexpr const char* name = "vsErfc";
   static constexpr int whole = 2;
   static constexpr float end = 10.0541945f;
   static constexpr double area_at_end = 0x1p-149;
@@ -13,7 +12,6 @@ struct ErfcFloat : Tail<ErfcFloat, float> {
   static constexpr int steps = 64, exact_scale = 64;
 };
 struct ErfcDouble : Tail<ErfcDouble, double> {
-  static constexpr const char* name = "vdErfc";
   static constexpr int whole = 2;
   static constexpr double end = 27.226017111108366, area_at_end = 0;
   static constexpr auto& exact_table = tables::erfc_exact_128;

@@ -14,7 +14,6 @@ struct ErfcInv {
   QOR_INLINE static auto middle(auto u) { return 1 - u; }
   QOR_INLINE static auto middle_low(auto u, auto high) { return (1 - high) - u; }
 
-  static constexpr const char *double_name = "vdErfcInv", *float_name = "vsErfcInv", *strided_name = "vsErfcInvI";
   static constexpr auto& double_table = tables::erf_inv_exact_4;
   static constexpr auto& float_table = tables::erf_invf_exact_8;
 };
@@ -25,8 +24,6 @@ struct CdfNormInv {
   QOR_INLINE static auto middle(auto u) { return u - 1; }
   QOR_INLINE static auto middle_low(auto u, auto high) { return u - (high + 1); }
 
-  static constexpr const char *double_name = "vdCdfNormInv", *float_name = "vsCdfNormInv",
-                              *strided_name = "vsCdfNormInvI";
   static constexpr auto& double_table = tables::cdf_norm_inv_exact_4;
   static constexpr auto& float_table = tables::cdf_norm_invf_exact_8;
 };
@@ -58,10 +55,7 @@ QOR_INLINE Vec<T, N> by_parts(const T (*table)[width], Vec<T, N> x) {
 }
 
 template <class Function>
-struct Double {
-  using In = double;
-  using Out = double;
-  static constexpr const char* name = Function::double_name;
+struct Double : Kernel<double> {
   static constexpr float ulp = 0.51;
   static constexpr int registers = 2;
   static constexpr Environment environment = {.x87 = X87::extended_precision};
@@ -159,9 +153,7 @@ QOR_INLINE Vec<float, N> by_doubles(Vec<float, N> x) {
 }
 
 template <class Function>
-struct FloatInverse {
-  using In = float;
-  using Out = float;
+struct FloatInverse : Kernel<float> {
   static int lane(float x, float& r) {
     return inverse<Function>(x, r, [](float a) { return by_doubles<Function>(Vec<float>(a)).v[0][0]; });
   }
@@ -170,7 +162,6 @@ struct FloatInverse {
 // Contiguous arrays are computed in doubles, with the caller's rounding and treatment of subnormal numbers.
 template <class Function>
 struct Float : FloatInverse<Function> {
-  static constexpr const char* name = Function::float_name;
   static constexpr float ulp = 0.501;
   static constexpr Environment environment = {X87::double_precision, Sse::callers};
   template <int N>
@@ -182,7 +173,7 @@ struct Float : FloatInverse<Function> {
 
 template <class Function>
 struct StridedFloat : FloatInverse<Function> {
-  static constexpr const char* name = Function::strided_name;
+  static constexpr float ulp = 0.502;
   static constexpr int registers = 2;
   template <int N>
   QOR_INLINE static auto vector(Vec<float, N> x, Vec<float, N>& r) {

@@ -48,7 +48,6 @@ QOR_INLINE Pair<Vec<double, N>> exp_of_square(Vec<double, N> x) {
 
 struct ErfcxFloat {
   using T = float;
-  static constexpr const char* name = "vsErfcx";
   static constexpr float ulp = 0.98;
   static constexpr auto& rows = erfcx_rows_float;
   static constexpr float inverse_root_pi = 0.564189613f, far = 0x1p64f, least = -9.38241386f;
@@ -59,7 +58,6 @@ struct ErfcxFloat {
 };
 struct ErfcxDouble {
   using T = double;
-  static constexpr const char* name = "vdErfcx";
   static constexpr float ulp = 0.84;
   static constexpr auto& rows = erfcx_rows_double;
   static constexpr double inverse_root_pi = 0x1.20dd750429b6dp-1, far = 0x1p512, least = -26.62873571375149;

@@ -13,14 +13,10 @@
 
 namespace qor::vm {
 
-// What the kernels of one function share. The function gives its name, `whole`, and `end`: from there on results are 0,
+// What the kernels of one function share. The function gives `whole` and `end`: from there on results are 0,
 // but for `area_at_end`.
 template <class Function, class T>
-struct Tail {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = 2;
-
+struct Tail : Kernel<T, 2> {
   QOR_INLINE static auto argument(auto x) {
     if constexpr (Function::whole == 2)
       return x;

@@ -4,13 +4,9 @@
 namespace qor::vm {
 namespace {
 
-struct ExpDouble {
-  using In = double;
-  using Out = double;
-  static constexpr const char* name = "vdExp";
-  static constexpr int registers = 2;
+struct ExpDouble : Kernel<double, 2> {
   // Results up to 708.396 in size are normal numbers.
-  static auto unusual(auto x) { return top_outside(x, 0, 0x4086232B); }
+  static auto unusual(auto x) { return outside(abs(x), 0, 0x1.6232bp9); }
   static int lane(double x, double& r) { return exp_lane(x, r); }
 };
 
@@ -53,12 +49,8 @@ struct ExpDoubleFast : ExpDouble {
 constexpr float largest = 88.7228317f, least_normal = -87.3365402f, least = -103.972076f;
 constexpr float log2_e = 1.44269502f, ln2_high = 0x1.62e4p-1f, ln2_low = 0x1.7f7d1cp-20f;
 
-struct ExpFloat {
-  using In = float;
-  using Out = float;
-  static constexpr const char* name = "vsExp";
-  static constexpr int registers = 2;
-  static auto unusual(auto x) { return top_outside(x, 0, 0x42AEAC50); }  // |x| > 87.33654
+struct ExpFloat : Kernel<float, 2> {
+  static auto unusual(auto x) { return outside(abs(x), 0, 87.3365479f); }
 };
 
 struct ExpFloatHigh : ExpFloat {

@@ -40,38 +40,28 @@ int exp2_lane(double x, double& r) {
   return ZEM_OK;
 }
 
-template <class T>
-struct Power {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = 2;
-};
-
-struct Exp2Double : Power<double> {
-  static constexpr const char* name = "vdExp2";
+struct Exp2Double : Kernel<double, 2> {
   static constexpr float ulp = 0.53;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x + shifter_64ths;
     r = from_pairs<6>(tables::exp2_pairs_64, power_less_one(x - (shifted - shifter_64ths)), shifted);
-    return top_outside(x, 0, 0x408FF000);  // |x| < 1022
+    return outside(abs(x), 0, 1022);
   }
   static int lane(double x, double& r) { return exp2_lane(x, r); }
 };
 
-struct Exp2Float : Power<float> {
-  static constexpr const char* name = "vsExp2";
+struct Exp2Float : Kernel<float, 2> {
   static constexpr float ulp = 0.67;
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr float shifter = 0x1.8p17f;
     const auto shifted = x + shifter, rest = x - (shifted - shifter);
     r = from_pairs<6>(tables::exp2f_pairs_64, (rest * 0.240226686f + 0.693149745f) * rest, shifted);
-    return top_outside(x, 0, 0x42FC0001);  // |x| <= 126
+    return outside(abs(x), 0, 0x1.f80002p6f);  // 126 too
   }
   static int lane(float x, float& r) { return exponential<exp2_lane>(x, r, -126); }
 };
 
-struct Exp10Double : Power<double> {
-  static constexpr const char* name = "vdExp10";
+struct Exp10Double : Kernel<double, 2> {
   static constexpr float ulp = 0.52;
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr double shifter = 0x1.8p52 + 0x1p47;
@@ -81,19 +71,18 @@ struct Exp10Double : Power<double> {
                               0.53964245129450683) *
                    rest;
     r = from_pairs<7>(tables::exp2_pairs_128, p, shifted);
-    return top_outside(x, 0, 0x40733A71);  // |x| < 307.6526
+    return outside(abs(x), 0, 0x1.33a71p8);  // 307.65
   }
   static int lane(double x, double& r) { return exponential<BaseTen>(x, r); }
 };
 
-struct Exp10Float : Power<float> {
-  static constexpr const char* name = "vsExp10";
+struct Exp10Float : Kernel<float, 2> {
   static constexpr float ulp = 0.55;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x * 425.206787f + integer_shifter<float>, n = shifted - integer_shifter<float>;
     const auto rest = (x - n * 0x1.348p-9f) + n * 0x1.f657bp-20f;
     r = from_pairs<7>(tables::exp2f_pairs_128, (rest * 2.65094972f + 2.30258727f) * rest, shifted);
-    return top_outside(x, 0, 0x4217B819);  // |x| <= 37.92978
+    return outside(abs(x), 0, 37.9297829f);
   }
   static int lane(float x, float& r) { return exponential<exponential<BaseTen>>(x, r, -37.9297791f); }
 };

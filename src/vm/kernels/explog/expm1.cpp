@@ -46,10 +46,7 @@ QOR_INLINE V expm1(V x) {
 }
 
 template <class T>
-struct Expm1 {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsExpm1" : "vdExpm1";
+struct Expm1 : Kernel<T> {
   static constexpr float ulp = 0.52;
   static constexpr int registers = sizeof(T) == 4 ? 1 : 2;
   static constexpr Environment environment{X87::double_precision, Sse::callers};
@@ -110,10 +107,9 @@ struct Expm1Float {
 };
 
 template <class T>
-struct Expm1Strided {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsExpm1I" : "vdExpm1I";
+struct Expm1Strided : Kernel<T> {
+  static constexpr float ulp = 0.6;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.e2f94cp-8 : -0x1.ca4392db62e39p-11;
   using Parts = std::conditional_t<sizeof(T) == 4, Expm1Float, Expm1Double>;
 
   QOR_INLINE static auto vector(auto x, auto& r) {

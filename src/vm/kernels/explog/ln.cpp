@@ -5,11 +5,7 @@
 namespace qor::vm {
 namespace {
 
-struct LnDouble {
-  using In = double;
-  using Out = double;
-  static constexpr const char* name = "vdLn";
-  static constexpr int registers = 2;
+struct LnDouble : Kernel<double, 2> {
   static int lane(double x, double& r) { return ln_lane(x, r); }
 };
 
@@ -53,11 +49,7 @@ struct LnDoubleFast : LnDouble {
 };
 
 // In float a polynomial does without a table: ln x = k ln 2 + ln(1 + f).
-struct LnFloat {
-  using In = float;
-  using Out = float;
-  static constexpr const char* name = "vsLn";
-  static constexpr int registers = 2;
+struct LnFloat : Kernel<float, 2> {
   static int lane(float x, float& r) { return ln_lane(x, r); }
 };
 

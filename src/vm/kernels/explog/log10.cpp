@@ -34,11 +34,7 @@ float log10_positive(float x) {
 }
 
 template <class T>
-struct Log10 {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsLog10" : "vdLog10";
-  static constexpr int registers = 2;
+struct Log10 : Kernel<T, 2> {
   static int lane(T x, T& r) { return logarithm<T>(x, r, log10_positive); }
 };
 
@@ -63,12 +59,12 @@ struct Log10DoubleHigh : Log10<double> {
 struct Log10DoubleLow : Log10<double> {
   static constexpr float ulp = 4.2;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    using V = decltype(x);
     const auto [u, row, R] = multiply<512, 26>(x, 0x1p-10, 1.0);
-    const auto k = exponent_field(x) - select(R > 724.0, V(1023.0), 1022.0), u2 = u * u;
+    const auto u2 = u * u;
     const auto p =
         (u * 0.086859055590810946 - 0.10857375315018218) * u2 + (u * 0.14476482730097556 - 0.21714724095157728);
-    r = ((p * u2 + u * 0.43429448190325182) + gather(tables::log10_folded, row)) + k * 0.3010299956639812;
+    r = ((p * u2 + u * 0.43429448190325182) + gather(tables::log10_folded, row)) +
+        folded_exponent(x, R) * 0.3010299956639812;
     return no_plain_positive(x);
   }
 };

@@ -56,10 +56,7 @@ double short_series(double x) {
 }
 
 // Element by element, in the caller's environment.
-struct Log1pDouble {
-  using In = double;
-  using Out = double;
-  static constexpr const char* name = "vdLog1p";
+struct Log1pDouble : Kernel<double> {
   static constexpr float ulp = 0.53;
   static constexpr Environment environment{X87::double_precision, Sse::callers};
 
@@ -105,11 +102,9 @@ QOR_INLINE auto ln_one_plus(auto x) {
   return ln_of_sum(sum, exponent_field(sum.high)) | sign_of(x);
 }
 
-struct Log1pDoubleStrided {
-  using In = double;
-  using Out = double;
-  static constexpr const char* name = "vdLog1pI";
-
+struct Log1pDoubleStrided : Kernel<double> {
+  static constexpr float ulp = 0.75;
+  static constexpr double worst = -0x1.fcbb2c0ef12ccp-11;
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = ln_one_plus(x);
     return (x < -0.99999999999999989) | above(x, 8.7777985100659102e304);
@@ -132,11 +127,7 @@ float ln_large(float y) {
   return sum + (p + (low_sum - (sum - high_sum)));
 }
 
-struct Log1pFloat {
-  using In = float;
-  using Out = float;
-  static constexpr const char* name = "vsLog1p";
-  static constexpr int registers = 2;
+struct Log1pFloat : Kernel<float, 2> {
   static int lane(float x, float& r) { return logarithm<float>(x + 1, r, ln_large); }
 };
 

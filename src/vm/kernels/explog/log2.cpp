@@ -34,11 +34,7 @@ float log2_positive(float x) {
 }
 
 template <class T>
-struct Log2 {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsLog2" : "vdLog2";
-  static constexpr int registers = 2;
+struct Log2 : Kernel<T, 2> {
   static int lane(T x, T& r) { return logarithm<T>(x, r, log2_positive); }
 };
 
@@ -73,11 +69,7 @@ struct Log2Float : Log2<float> {
 };
 
 template <class T>
-struct Logb {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsLogb" : "vdLogb";
-  static constexpr int registers = 2;
+struct Logb : Kernel<T, 2> {
   static constexpr int bias = std::numeric_limits<T>::max_exponent - 1;
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = exponent_field(abs(x)) - T(bias);

@@ -5,11 +5,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Acosh {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsAcosh" : "vdAcosh";
-
+struct Acosh : Kernel<T> {
   // What is no finite number above 1.
   static int lane(T x, T& r) {
     r = x == 1 ? T(0) : x + x;
@@ -88,7 +84,8 @@ QOR_INLINE Vec<double, N> fitted_series(Vec<double, N> e) {
 
 template <class T>
 struct AcoshStrided : Acosh<T> {
-  static constexpr const char* name = sizeof(T) == 4 ? "vsAcoshI" : "vdAcoshI";
+  static constexpr float ulp = 0.9;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.52c5a6p+1 : 0x1.b21b13148b649p+0;
   static constexpr int registers = 4;
 
   QOR_INLINE static auto vector(auto x, auto& r) {

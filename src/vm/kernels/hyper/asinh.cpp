@@ -5,10 +5,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Asinh {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsAsinh" : "vdAsinh";
+struct Asinh : Kernel<T> {
   static constexpr float ulp = 0.75;
   static constexpr int registers = 4;
 

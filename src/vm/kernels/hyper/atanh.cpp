@@ -19,10 +19,7 @@ QOR_INLINE Pair<Vec<T, N>> quotient(Vec<T, N> size) {
 }
 
 template <class T>
-struct Atanh {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsAtanh" : "vdAtanh";
+struct Atanh : Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.6f : 0.75f;
   static constexpr int registers = 4;
 

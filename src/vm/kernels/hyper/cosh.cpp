@@ -5,7 +5,7 @@ namespace qor::vm {
 namespace {
 
 struct CoshDouble : CoshSinh<double, false> {
-  QOR_INLINE static auto outside(auto x) { return top_outside(x, 0, 0x40861D9A); }  // |x| >= 707.7002
+  QOR_INLINE static auto unusual(auto x) { return outside(abs(x), 0, 0x1.61d9ap9); }  // 707.7
 };
 
 struct CoshDoubleHigh : CoshDouble {
@@ -19,7 +19,7 @@ struct CoshDoubleHigh : CoshDouble {
     const auto sinh = ((z2 * 0.0083333338154500513 + 0.16666666666667068) * z2) * z + z;
     const auto cosh = (z2 * 0.041666676847894581 + 0.49999999999999067) * z2;
     r = ((sinh * (up - down) + (cosh * (up + down) + up_low)) + down) + up;
-    return CoshDouble::outside(x);
+    return unusual(x);
   }
 };
 
@@ -35,7 +35,7 @@ struct CoshDoubleLow : CoshDouble {
     r = (((z2 * 0.041666680840909361 + 0.49999999999996786) * z2) * cosh +
          ((z2 * 0.16666667931939172) * z + z) * sinh) +
         cosh;
-    return CoshDouble::outside(x);
+    return unusual(x);
   }
 };
 

@@ -20,12 +20,7 @@ inline double half_exp(double x) {
 }
 
 template <class T, bool odd>
-struct CoshSinh {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? (odd ? "vsSinh" : "vsCosh") : (odd ? "vdSinh" : "vdCosh");
-  static constexpr int registers = 2;
-
+struct CoshSinh : Kernel<T, 2> {
   static int lane(T x, T& r) {
     constexpr T overflow = sizeof(T) == 4 ? T(0x1.65a9fap6f) : T(0x1.633ce8fb9f87ep9);
     constexpr T largest = std::numeric_limits<T>::max(), infinity = std::numeric_limits<T>::infinity();
@@ -54,7 +49,7 @@ QOR_INLINE auto by_powers(V x, V& r, Combine combine) {
   const V up = as<float>(0x3F000000 + exponent), down = as<float>(0x3F000000 - exponent);
   const V cosh = up + down, sinh = up - down;
   r = odd ? combine(z, sinh, cosh) | sign_of(x) : combine(z, cosh, sinh);
-  return top_outside(x, 0, 0x42AEAC4E);  // |x| > 87.33652
+  return outside(abs(x), 0, 87.3365326f);
 }
 
 template <bool odd>
@@ -98,7 +93,7 @@ struct CoshSinhFloatHigh : CoshSinh<float, odd> {
     if (odd) large = select(row > 31, large, size);
     const auto value = as<float>(as<std::uint32_t>(large + small) + (as<std::uint32_t>(n - row) << 19));
     r = odd ? value | sign_of(x) : value;
-    return top_outside(x, 0, 0x42B16701);  // |x| > 88.70117
+    return outside(abs(x), 0, 88.7011795f);
   }
 };
 

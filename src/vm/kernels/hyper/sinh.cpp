@@ -27,7 +27,7 @@ struct SinhDoubleHigh : CoshSinh<double, true> {
     const auto cosh =
         (((z2 * 2.4801762009559563e-05 + 0.0013888888970874393) * z2 + 0.041666666666648838) * z2 + 0.5) * z2;
     r = (((cosh * sinh_y + (sinh * linear + sinh_y_low)) + linear) + sinh_y) | sign_of(x);
-    return top_outside(x, 0, 0x4084EE34);  // |x| >= 669.7754
+    return outside(abs(x), 0, 0x1.4ee34p9);  // 669.8
   }
 };
 
@@ -44,7 +44,7 @@ struct SinhDoubleLow : CoshSinh<double, true> {
     const auto sinh = ((z2 * 0.008333335370815995 + 0.16666666666666199) * z2) * z + z;
     const auto cosh = (z2 * 0.041666680840909361 + 0.49999999999996786) * z2;
     r = ((cosh_y * sinh + cosh * sinh_y) + sinh_y) | sign_of(x);
-    return top_outside(x, 0, 0x40861D9A);  // |x| >= 707.7002
+    return outside(abs(x), 0, 0x1.61d9ap9);  // 707.7
   }
 };
 

@@ -19,10 +19,7 @@ QOR_INLINE auto piece(Vec<double, N> x) {
 }
 
 template <class T>
-struct Tanh {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsTanh" : "vdTanh";
+struct Tanh : Kernel<T> {
   static void lane(T x, T& r) {
     if (std::isfinite(x)) {
       r = (1 + x) * x;  // tiny
@@ -61,7 +58,7 @@ struct TanhDouble : Tanh<double> {
     const auto product_low = (t_high * slope_low + (t_low * slope_high + slope_low * t_low)) + rest;
     const auto [sum, lost] = exact_sum(high, product);
     r = ((lost + product_low) + sum) | sign_of(x);
-    return top_outside(x, 0x1FF00000, 0x7FF00000);  // below 2^-512 the products lose digits
+    return outside(abs(x), 0x1p-512, std::numeric_limits<double>::infinity());  // below, the products lose digits
   }
 };
 

@@ -115,10 +115,7 @@ template <class T, int N>
 Reduced(Vec<T, N>) -> Reduced<T, N>;
 
 template <class T>
-struct Arc {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = 2;
+struct Arc : Kernel<T, 2> {
   // The vector's values serve the ends of [-1, 1] too. NaNs keep their bits, which in a sum of two depend on their
   // order.
   static int lane(T x, T& r) {
@@ -131,7 +128,6 @@ struct Arc {
 
 template <class T>
 struct Asin : Arc<T> {
-  static constexpr const char* name = sizeof(T) == 4 ? "vsAsin" : "vdAsin";
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.9f;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
@@ -148,7 +144,6 @@ struct Asin : Arc<T> {
 
 template <class T>
 struct Acos : Arc<T> {
-  static constexpr const char* name = sizeof(T) == 4 ? "vsAcos" : "vdAcos";
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.85f;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
@@ -165,7 +160,6 @@ struct Acos : Arc<T> {
 // The leading products with 1/pi are exact. Small arguments are scaled up, so that a subnormal result is rounded once.
 template <class T>
 struct Asinpi : Arc<T> {
-  static constexpr const char* name = sizeof(T) == 4 ? "vsAsinpi" : "vdAsinpi";
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 1.0f;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
@@ -186,7 +180,6 @@ struct Asinpi : Arc<T> {
 
 template <class T>
 struct Acospi : Arc<T> {
-  static constexpr const char* name = sizeof(T) == 4 ? "vsAcospi" : "vdAcospi";
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.85f;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
@@ -235,7 +228,6 @@ struct FastestFloat : FastFloat {
 template <class Level>
 struct FastAsin : Arc<typename Level::T> {
   using T = typename Level::T;
-  static constexpr const char* name = Asin<T>::name;
   static constexpr float ulp = Level::asin_ulp;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
@@ -249,7 +241,6 @@ struct FastAsin : Arc<typename Level::T> {
 template <class Level>
 struct FastAcos : Arc<typename Level::T> {
   using T = typename Level::T;
-  static constexpr const char* name = Acos<T>::name;
   static constexpr float ulp = Level::acos_ulp;
 
   QOR_INLINE static auto vector(auto x, auto& r) {

@@ -154,16 +154,13 @@ struct Sizes {
 
   // Whether a formula doesn't serve the point: the larger part lies outside [from, below), or the smaller one is less
   // than `least` without being zero.
-  QOR_INLINE auto beyond(T from, T below, V least) const {
+  QOR_INLINE auto beyond(Bound<T> from, Bound<T> below, V least) const {
     return outside(larger, from, below) | (above(least, smaller) & (smaller != V(0)));
   }
 };
 
 template <class T, class Unit>
-struct Angle {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = sizeof(T) == 4 ? 2 : 4;
+struct Angle : Kernel<T, sizeof(T) == 4 ? 2 : 4> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.9f : 0.77f;
 
   QOR_INLINE static auto vector(auto y, auto x, auto& r) {
@@ -210,7 +207,6 @@ using Atan2 = Angle<T, Radians>;
 
 template <class T>
 struct Atan2pi : Angle<T, HalfTurns> {
-  static constexpr const char* name = sizeof(T) == 4 ? "vsAtan2pi" : "vdAtan2pi";
   // The origin is an error here, though its angle has a value.
   static int lane(T y, T x, T& r) {
     Angle<T, HalfTurns>::lane(y, x, r);
@@ -302,10 +298,7 @@ struct FastAtan2 {
 };
 
 // Unlike the angle of (1, x), it takes x = 1 as it is.
-struct FastAtan {
-  using In = float;
-  using Out = float;
-  static constexpr int registers = 2;
+struct FastAtan : Kernel<float, 2> {
   static constexpr float ulp = FastestFloat::ulp;
 
   QOR_INLINE static auto vector(auto x, auto& r) {

@@ -2,19 +2,17 @@
 // returns a mask of the lanes that it cannot finish.
 #pragma once
 #include <limits>
-#include <tables/explog.hpp>
 #include <tables/pow.hpp>
 
-#include "vm/frame/kernel.hpp"
+#include "vm/kernels/explog/log.hpp"
 
 namespace qor::vm {
 
-// Double, with the logarithm and the product in two parts. `limit` is the upper word of the largest |b log2 a|.
-template <bool high_accuracy, std::uint32_t limit>
-struct PowerInPairs {
-  using Element = double;
-  static constexpr int registers = 4;
-  static constexpr float ulp = high_accuracy ? 0.86 : 1.2;
+// Double, with the logarithm and the product in two parts. `limit` is where |b log2 a| becomes too large.
+template <bool high_accuracy, double limit>
+struct PowerInPairs : Kernel<double, 4> {
+  static constexpr float ulp = high_accuracy ? 1.2 : 1.9;
+  static constexpr double worst[] = {1.0004962191552611, -1393138.869};
 
   template <int N>
   QOR_INLINE static auto value(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& result) {
@@ -59,25 +57,19 @@ struct PowerInPairs {
       result = polynomial(x, c1, c2, c3, c4, c5) * (x * power) + power;
     }
     return outside(a, std::numeric_limits<double>::min(), std::numeric_limits<double>::infinity()) |
-           top_outside(b, 0, 0x7F800000) | top_outside(z, 0, limit + 1);
+           outside(abs(b), 0, 0x1p1017) | outside(abs(z), 0, limit);
   }
 };
 
 // e^(b ln a) in double with one number for each step: 26 digits, enough for floats and for fast doubles.
 template <bool quartic, int N>
 QOR_INLINE Vec<double, N> power_by_estimate(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& z) {
-  using V = Vec<double, N>;
   constexpr double shifter = 0x1.8p52;
-  const auto bits = as<std::uint64_t>(a);
-  const auto m = as<double>((bits & 0x000FFFFFFFFFFFFF) | 0x3F50000000000000);
-  const auto r = (reciprocal_estimate(m) + shifter) - shifter, u = m * r - 1.0;
-  const auto exponent = as<double>((bits >> 52) | std::bit_cast<std::uint64_t>(0x1p52)) - 0x1p52;
-  const auto k = exponent - select(r > 724.0, V(1023.0), 1022.0);
+  const auto [u, row, r] = multiply<512, 0>(a, 0x1p-10, 1.0);
   constexpr double c2 = -0.49999999999988803, c3 = 0.33333333333308374, c4 = 0.2500003054940248;
   const auto q = quartic ? (c3 - u * c4) * u + c2 : u * c3 + c2;
   const auto p = (u * u) * q + u;
-  const auto row = (as<std::uint64_t>(r + shifter) & 0x7FF) - 512;
-  z = ((p + gather(tables::ln_folded, row)) + k * 0.6931471805599453) * b;
+  z = ((p + gather(tables::ln_folded, row)) + folded_exponent(a, r) * 0.6931471805599453) * b;
   // 2^(t/2048) on a straight line between two entries
   const auto t = z * 2954.639443740597, shifted = (t - 0.5) + shifter, part = t - (shifted - shifter);
   const auto index = as<std::uint64_t>(shifted);
@@ -85,16 +77,14 @@ QOR_INLINE Vec<double, N> power_by_estimate(Vec<double, N> a, Vec<double, N> b, 
   return as<double>(as<std::uint64_t>(y) + ((index << 41) & 0xFFF0000000000000));
 }
 
-struct PowerFastDouble {
-  using Element = double;
-  static constexpr int registers = 2;
+struct PowerFastDouble : Kernel<double, 2> {
   static constexpr float ulp = 1.44e-8f * 0x1p53f;
   template <int N>
   QOR_INLINE static auto value(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& r) {
     Vec<double, N> z;
     r = power_by_estimate<true>(a, b, z);
     return outside(a, std::numeric_limits<double>::min(), std::numeric_limits<double>::infinity()) |
-           top_outside(b, 0, 0x7F800000) | top_outside(z, 0, 0x4086232B);
+           outside(abs(b), 0, 0x1p1017) | outside(abs(z), 0, 0x1.6232bp9);
   }
 };
 
@@ -104,16 +94,13 @@ QOR_INLINE auto no_float_base(Vec<float, N> a) {
   return outside(a, std::numeric_limits<float>::min(), std::numeric_limits<float>::max());
 }
 
-struct PowerHighFloat {
-  using Element = float;
-  static constexpr int registers = 1;
+struct PowerHighFloat : Kernel<float, 1> {
   static constexpr float ulp = 2.1;
   template <int N>
   QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
     Vec<double, 2 * N> z;
     r = narrow(power_by_estimate<false>(widen(a), widen(b), z));
-    // |z| from 150 ln 2 on
-    return no_float_base(a) | not_finite(b) | narrow_mask(top_outside(z, 0, 0x4059FE37));
+    return no_float_base(a) | not_finite(b) | narrow_mask(outside(abs(z), 0, 0x1.9fe37p6));
   }
 };
 
@@ -129,9 +116,7 @@ QOR_INLINE Vec<float, N> float_exponential(Vec<float, N> x, Vec<float, N> shifte
 
 // Float with the logarithm in two parts. With one exponent for all (`one_exponent`) the sums are rougher.
 template <bool one_exponent>
-struct PowerLowFloat {
-  using Element = float;
-  static constexpr int registers = 2;
+struct PowerLowFloat : Kernel<float, 2> {
   static constexpr float ulp = one_exponent ? 8 : 3.1;
 
   template <int N>
@@ -171,15 +156,13 @@ struct PowerLowFloat {
     constexpr float shifter = 0x1.8p23f;
     const auto shifted = z * 1.4426950216293335f + shifter, n = shifted - shifter;
     r = float_exponential(((z - n * 0.693145751953125f) - n * 1.428606765330187e-06f) + z_low, shifted);
-    return no_float_base(a) | not_finite(b) | top_outside(z, 0, 0x42819F01);  // |z| up to 64.8
+    return no_float_base(a) | not_finite(b) | outside(abs(z), 0, 64.8105545f);
   }
 };
 
 // Float in single numbers and without a table: 12 digits.
 template <bool one_exponent>
-struct PowerFastFloat {
-  using Element = float;
-  static constexpr int registers = 2;
+struct PowerFastFloat : Kernel<float, 2> {
   static constexpr float ulp = 3500;
 
   template <int N>
@@ -200,7 +183,7 @@ struct PowerFastFloat {
     const auto shifted = t * 1.4426950216293335f + shifter, x = t - (shifted - shifter) * 0.6931471824645996f;
     const auto e = polynomial(x, 1.0f, 1.0001180171966553f, 0.5037053823471069f, 0.16541928052902222f);
     r = as<float>(as<std::int32_t>(e) + (as<std::int32_t>(shifted) << 23));
-    return no_float_base(a) | not_finite(b) | top_outside(t, 0, 0x42AE9A01);  // |t| up to 87.3
+    return no_float_base(a) | not_finite(b) | outside(abs(t), 0, 87.3007889f);
   }
 };
 

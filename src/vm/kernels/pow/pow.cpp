@@ -6,27 +6,22 @@ namespace qor::vm {
 namespace {
 
 template <class Formula, Rules rules>
-struct Power {
-  using In = typename Formula::Element;
-  using Out = In;
-  static constexpr const char* name =
-      rules == Rules::pow ? (sizeof(In) == 4 ? "vsPow" : "vdPow") : (sizeof(In) == 4 ? "vsPowr" : "vdPowr");
-  static constexpr int registers = Formula::registers;
-  static constexpr float ulp = Formula::ulp;
+struct Power : Formula {
+  using In = typename Formula::In;
 
   QOR_INLINE static auto vector(auto a, auto b, auto& r) { return Formula::value(a, b, r); }
   static int lane(In a, In b, In& r) { return power_lane<rules>(a, b, r); }
 };
 
-constexpr std::uint32_t up_to_1000 = 0x408F3FFE;
+constexpr double below_1000 = 0x1.f3fffp9;
 
-using PowDoubleLow = Power<PowerInPairs<false, up_to_1000>, Rules::pow>;
-using PowDoubleHigh = Power<PowerInPairs<true, up_to_1000>, Rules::pow>;
+using PowDoubleLow = Power<PowerInPairs<false, below_1000>, Rules::pow>;
+using PowDoubleHigh = Power<PowerInPairs<true, below_1000>, Rules::pow>;
 using PowDoubleFast = Power<PowerFastDouble, Rules::pow>;
 using PowFloatLow = Power<PowerLowFloat<false>, Rules::pow>;
 using PowFloatHigh = Power<PowerHighFloat, Rules::pow>;
 using PowFloatFast = Power<PowerFastFloat<false>, Rules::pow>;
-using PowrDouble = Power<PowerInPairs<true, up_to_1000>, Rules::powr>;
+using PowrDouble = Power<PowerInPairs<true, below_1000>, Rules::powr>;
 using PowrFloat = Power<PowerHighFloat, Rules::powr>;
 
 }  // namespace

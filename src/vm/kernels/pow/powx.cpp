@@ -6,12 +6,8 @@ namespace qor::vm {
 namespace {
 
 template <class Formula>
-struct PowerOfArray {
-  using In = typename Formula::Element;
-  using Out = In;
-  static constexpr const char* name = sizeof(In) == 4 ? "vsPowx" : "vdPowx";
-  static constexpr int registers = Formula::registers;
-  static constexpr float ulp = Formula::ulp;
+struct PowerOfArray : Formula {
+  using In = typename Formula::In;
   In exponent;
 
   explicit PowerOfArray(In exponent) : exponent(exponent) {}
@@ -20,23 +16,16 @@ struct PowerOfArray {
 };
 
 template <class T>
-struct Ones {
-  using In = T;
-  using Out = T;
+struct Ones : Kernel<T> {
   QOR_INLINE static void vector(auto, auto& r) { r = T(1); }
 };
 template <class T>
-struct Copy {
-  using In = T;
-  using Out = T;
+struct Copy : Kernel<T> {
   QOR_INLINE static void vector(auto a, auto& r) { r = a; }
 };
 // a a ... a, multiplied from the left.
 template <class T>
-struct Product {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = 4;
+struct Product : Kernel<T, 4> {
   int factors;
   explicit Product(int factors) : factors(factors) {}
   QOR_INLINE void vector(auto a, auto& r) const {
@@ -59,10 +48,11 @@ struct Arrays {
   template <class K, class... Scalars>
   void run(Scalars... scalars) const {
     using namespace detail;
+    constexpr Name name = sizeof(T) == 4 ? "vsPowx" : "vdPowx";
     if (contiguous)
-      call<K>(n, std::array{dense(a)}, std::array{dense(r)}, scalars...);
+      call<K, name>(n, std::array{dense(a)}, std::array{dense(r)}, scalars...);
     else
-      call<K>(n, std::array{strided(a, inca)}, std::array{strided(r, incr)}, scalars...);
+      call<K, name>(n, std::array{strided(a, inca)}, std::array{strided(r, incr)}, scalars...);
   }
   template <class Unit, class Strided>
   void hand_to(const Unit& unit, const Strided& strided, int slot) const {
@@ -119,10 +109,10 @@ bool simple_exponent(const Arrays<T>& arrays, T b, int slot) {
   return true;
 }
 
-constexpr std::uint32_t up_to_1022 = 0x408FEFFE;
+constexpr double below_1022 = 0x1.fefffp9;
 
-using PowxDoubleLow = PowerOfArray<PowerInPairs<false, up_to_1022>>;
-using PowxDoubleHigh = PowerOfArray<PowerInPairs<true, up_to_1022>>;
+using PowxDoubleLow = PowerOfArray<PowerInPairs<false, below_1022>>;
+using PowxDoubleHigh = PowerOfArray<PowerInPairs<true, below_1022>>;
 using PowxDoubleFast = PowerOfArray<PowerFastDouble>;
 using PowxFloatLow = PowerOfArray<PowerLowFloat<true>>;
 using PowxFloatHigh = PowerOfArray<PowerHighFloat>;

@@ -7,9 +7,7 @@
 namespace qor::vm {
 namespace {
 
-struct CbrtDouble {
-  using In = double;
-  using Out = double;
+struct CbrtDouble : Kernel<double> {
   static constexpr float ulp = 0.52f;
   static constexpr int registers = 4;
 
@@ -29,9 +27,7 @@ struct CbrtDouble {
   }
 };
 
-struct CbrtFloat {
-  using In = float;
-  using Out = float;
+struct CbrtFloat : Kernel<float> {
   static constexpr float ulp = 0.52f;
   static constexpr int registers = 2;
 

@@ -25,11 +25,7 @@ QOR_INLINE V precise(V x, V y, Pair<V> y_parts) {
 
 // Finishes any element. An infinity wins over a NaN, and the first NaN over the second.
 template <class T, bool always_split>
-struct Lane {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = 4;
-
+struct Lane : Kernel<T, 4> {
   static void lane(T a, T b, T& r) {
     if (std::isinf(a) || std::isinf(b)) {
       r = std::numeric_limits<T>::infinity();
@@ -134,6 +130,7 @@ struct LowFloat : Lane<float, false> {
 // The high level with other increments than 1: the sum of squares as head + tail, then the estimate.
 template <class T>
 struct HighStrided : Lane<T, false> {
+  static constexpr float ulp = 0.99;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     using V = decltype(a);
     const V x = max(abs(a), abs(b)), y = min(abs(b), abs(a));

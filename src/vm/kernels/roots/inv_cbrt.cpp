@@ -32,10 +32,7 @@ double from_seed(double x) {
 }
 
 template <class T>
-struct InvCbrt {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsInvCbrt" : "vdInvCbrt";
+struct InvCbrt : Kernel<T> {
   static constexpr float ulp = 0.54f;
   static constexpr int registers = sizeof(T) == 4 ? 2 : 4;
 

@@ -33,12 +33,7 @@ double precise(double x) {
 }
 
 template <class T>
-struct InvSqrt {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsInvSqrt" : "vdInvSqrt";
-  static constexpr int registers = 2;
-
+struct InvSqrt : Kernel<T, 2> {
   static int lane(T x, T& r) {
     constexpr T infinity = std::numeric_limits<T>::infinity();
     if (x > 0 && x < infinity) {

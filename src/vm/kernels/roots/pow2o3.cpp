@@ -10,9 +10,7 @@ namespace {
 
 constexpr Environment callers_sse{.sse = Sse::callers};
 
-struct SquaredPrecise {
-  using In = double;
-  using Out = double;
+struct SquaredPrecise : Kernel<double> {
   static constexpr Environment environment = callers_sse;
   static constexpr float ulp = 0.503f;
   static constexpr int registers = 4;
@@ -36,9 +34,7 @@ struct SquaredPrecise {
   }
 };
 
-struct SquaredDouble {
-  using In = float;
-  using Out = float;
+struct SquaredDouble : Kernel<float> {
   static constexpr Environment environment = callers_sse;
   static constexpr float ulp = 0.501f;
   static constexpr int registers = 2;
@@ -60,11 +56,7 @@ struct SquaredDouble {
 
 // Zeros, subnormal numbers and what is no number, for the kernels below.
 template <class T>
-struct Lanes {
-  using In = T;
-  using Out = T;
-  static constexpr int registers = 2;
-
+struct Lanes : Kernel<T, 2> {
   static void lane(T x, T& r) {
     if (x == 0 || !std::isfinite(x)) {
       r = x * x;
@@ -88,6 +80,7 @@ struct Lanes {
 
 template <class T>
 struct ByCells : Lanes<T> {
+  static constexpr float ulp = 0.52;
   QOR_INLINE static auto vector(auto x, auto& r) {
     if constexpr (sizeof(T) == 4) {
       const auto cell = find_cell<2, 3>(x, tables::float_cells_2_3);

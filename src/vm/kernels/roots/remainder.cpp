@@ -40,11 +40,7 @@ std::uint64_t modulo(std::uint64_t a, int shift, std::uint64_t b) {
 }
 
 template <class T, bool nearest>
-struct Remainder {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name =
-      nearest ? (sizeof(T) == 4 ? "vsRemainder" : "vdRemainder") : (sizeof(T) == 4 ? "vsFmod" : "vdFmod");
+struct Remainder : Kernel<T> {
   static constexpr float ulp = 0;
 
   QOR_INLINE static auto vector(auto x, auto y, auto& r) {

@@ -9,12 +9,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Sqrt {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsSqrt" : "vdSqrt";
-  static constexpr int registers = 2;
-
+struct Sqrt : Kernel<T, 2> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     // A subnormal number that counts as zero comes back whole.
     r = select(x == T(0), x, sqrt(x));

@@ -5,10 +5,7 @@ namespace qor::vm {
 namespace {
 
 template <class T, int n>
-struct I : Special {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? (n == 0 ? "vsI0" : "vsI1") : (n == 0 ? "vdI0" : "vdI1");
+struct I : Special, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.65;
 
   // exp(-x) I(x)

@@ -9,9 +9,7 @@ template <class T>
 constexpr bool is_float = sizeof(T) == 4;
 
 template <class T>
-struct J0 : Special {
-  using In = T;
-  using Out = T;
+struct J0 : Special, Kernel<T> {
   static constexpr float ulp = is_float<T> ? 0.501 : 0.65;
 
   static void lane(T x, T& r) {
@@ -31,9 +29,7 @@ T positive_j1(T x) {
 }
 
 template <class T>
-struct J1 : Special {
-  using In = T;
-  using Out = T;
+struct J1 : Special, Kernel<T> {
   static constexpr float ulp = J0<T>::ulp;
 
   static void lane(T x, T& r) {
@@ -69,9 +65,7 @@ W higher_j(unsigned n, double x) {
 }
 
 template <class T>
-struct Jn : Special {
-  using In = T;
-  using Out = T;
+struct Jn : Special, Kernel<T> {
   static constexpr float ulp = is_float<T> ? 0.501 : 1;  // of the wave's height where x is larger than the order
   BesselOrder order;
 

@@ -19,9 +19,7 @@ bool special_y(T x, T& r) {
 }
 
 template <class T, int n>
-struct Y : Special {
-  using In = T;
-  using Out = T;
+struct Y : Special, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.65;
 
   static void lane(T x, T& r) {
@@ -38,9 +36,7 @@ W higher_y(unsigned n, double x) {
 }
 
 template <class T>
-struct Yn : Special {
-  using In = T;
-  using Out = T;
+struct Yn : Special, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 1;  // of the wave's height where x is larger than the order
   BesselOrder order;
 

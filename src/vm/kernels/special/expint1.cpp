@@ -25,10 +25,7 @@ W expint1(double x) {
 }
 
 template <class T>
-struct ExpInt1 : Special {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsExpInt1" : "vdExpInt1";
+struct ExpInt1 : Special, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.65;
 
   static int lane(T x, T& r) {

@@ -46,10 +46,7 @@ W log_gamma(double x) {
 }
 
 template <class T>
-struct LGamma : Special {
-  using In = T;
-  using Out = T;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsLGamma" : "vdLGamma";
+struct LGamma : Special, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.6;
 
   static int lane(T x, T& r) {

@@ -71,9 +71,7 @@ QOR_INLINE Vec<double, N> sine_in_double(Vec<double, N> r) {
 
 // What all kernels share: infinite arguments fail, and NaNs come back quiet.
 template <class T>
-struct Circular {
-  using In = T;
-  using Out = T;
+struct Circular : Kernel<T> {
   static int lane(T x, T& r) {
     const bool infinite = std::isinf(x);
     r = infinite ? x * 0 : x * x;

@@ -7,8 +7,6 @@ namespace {
 
 template <class T>
 struct Sin : Circular<T> {
-  static constexpr const char* name = sizeof(T) == 4 ? "vsSin" : "vdSin";
-
   static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, Steps<T>::alone(sine_terms(reduce(x))) ^ sign_of(x), r);
     return not_finite(x);

@@ -6,8 +6,6 @@ namespace {
 
 template <class T>
 struct Both : Circular<T> {
-  static constexpr const char* name = sizeof(T) == 4 ? "vsSinCos" : "vdSinCos";
-
   static auto wide(auto flagged, auto x, auto& sine, auto& cosine) {
     const auto angle = reduce(x);
     sine = select(flagged, Steps<T>::joint(sine_terms(angle)) ^ sign_of(x), sine);

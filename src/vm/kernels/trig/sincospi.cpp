@@ -6,10 +6,7 @@
 namespace qor::vm {
 namespace {
 
-struct Single {
-  using In = float;
-  using Out = float;
-  static constexpr const char* name = "vsSinCospi";
+struct Single : Kernel<float> {
   static constexpr float ulp = 0.62f;
   static constexpr int registers = 2;
   QOR_INLINE static void vector(auto x, auto& sine, auto& cosine) {
@@ -46,10 +43,7 @@ QOR_INLINE Pair<V> ratio(const Pair<V>& z) {
   return {sum, higher * z.high + ((first_low + z.low * third) + (z.low * higher + error))};
 }
 
-struct Double {
-  using In = double;
-  using Out = double;
-  static constexpr const char* name = "vdSinCospi";
+struct Double : Kernel<double> {
   static constexpr float ulp = 0.9f;
   static constexpr int registers = 3;
 

@@ -27,7 +27,6 @@ Vec<float, N> large(Vec<float, N> size, int quarters) {
 template <class Level>
 struct Sind : Level {
   using T = typename Level::In;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsSind" : "vdSind";
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x), number = size * Level::per_degree + whole<T>, n = number - whole<T>;
     r = alternate(Level::sine(size, n), number) ^ sign_of(x);
@@ -42,7 +41,6 @@ struct Sind : Level {
 template <class Level>
 struct Cosd : Level {
   using T = typename Level::In;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsCosd" : "vdCosd";
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x), number = (size + 90) * Level::per_degree + whole<T>, n = number - whole<T>;
     r = alternate(Level::sine(size, n - T(0.5)), number);
@@ -171,7 +169,6 @@ struct CosdLow : Cosd<DoubleLow<DoubleCosine>> {
 };
 
 struct SindHigh : SineByTable<Degrees<double>> {
-  static constexpr const char* name = "vdSind";
   static int lane(double x, double& r) {
     r = std::copysign(tiny(x), x);
     return std::isfinite(x) ? ZEM_OK : Circular::lane(x, r);
@@ -190,9 +187,7 @@ struct SindHigh : SineByTable<Degrees<double>> {
     return std::fabs(result) >= std::numeric_limits<double>::min() ? result : first / scale + rest / scale;
   }
 };
-struct CosdHigh : CosineByTable<Degrees<double>> {
-  static constexpr const char* name = "vdCosd";
-};
+struct CosdHigh : CosineByTable<Degrees<double>> {};
 
 }  // namespace
 }  // namespace qor::vm

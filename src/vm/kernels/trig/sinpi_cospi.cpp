@@ -46,10 +46,7 @@ struct DoubleEnhanced : Direct<DoubleEnhanced> {
 };
 
 template <class Level>
-struct Sinpi {
-  using In = typename Level::T;
-  using Out = In;
-  static constexpr const char* name = sizeof(In) == 4 ? "vsSinpi" : "vdSinpi";
+struct Sinpi : Kernel<typename Level::T> {
   static constexpr float ulp = Level::ulp;
   static constexpr int registers = 2;
   QOR_INLINE static void vector(auto x, auto& r) {
@@ -58,10 +55,7 @@ struct Sinpi {
   }
 };
 template <class Level>
-struct Cospi {
-  using In = typename Level::T;
-  using Out = In;
-  static constexpr const char* name = sizeof(In) == 4 ? "vsCospi" : "vdCospi";
+struct Cospi : Kernel<typename Level::T> {
   static constexpr float ulp = Level::ulp;
   static constexpr int registers = 2;
   QOR_INLINE static void vector(auto x, auto& r) {
@@ -71,15 +65,12 @@ struct Cospi {
 };
 
 struct SinpiHigh : SineByTable<HalfTurns<double>> {
-  static constexpr const char* name = "vdSinpi";
   static int lane(double x, double& r) {
     r = tiny_half_turns(x);
     return std::isfinite(x) ? ZEM_OK : Circular::lane(x, r);
   }
 };
-struct CospiHigh : CosineByTable<HalfTurns<double>> {
-  static constexpr const char* name = "vdCospi";
-};
+struct CospiHigh : CosineByTable<HalfTurns<double>> {};
 
 }  // namespace
 }  // namespace qor::vm

@@ -8,9 +8,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Tan : Circular<T> {
-  static constexpr const char* name = sizeof(T) == 4 ? "vsTan" : "vdTan";
-};
+struct Tan : Circular<T> {};
 
 template <class Level>
 struct QuarterTurns : Level {

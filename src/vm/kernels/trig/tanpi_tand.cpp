@@ -10,7 +10,6 @@ template <class T>
 struct Tanpi : Circular<T> {
   using Unit = HalfTurns<T>;
   using Reciprocal = ByProduct;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsTanpi" : "vdTanpi";
   static float tiny(float x) { return x * half_turn<float>.full; }
   static double tiny(double x) { return tiny_half_turns(x); }
 };
@@ -18,7 +17,6 @@ template <class T>
 struct Tand : Circular<T> {
   using Unit = Degrees<T>;
   using Reciprocal = std::conditional_t<sizeof(T) == 4, BySum, ByProduct>;
-  static constexpr const char* name = sizeof(T) == 4 ? "vsTand" : "vdTand";
   static T tiny(T x) { return T(x * degree<double>.full); }
 };
 
