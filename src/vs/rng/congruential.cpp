@@ -56,7 +56,7 @@ struct Mcg31m1State : Multiplicative<Mersenne31, std::uint32_t> {
     return RngOk;
   }
   void generate(Word* out, std::int32_t n) { sequence(ring, x, multiplier, out, n); }
-  bool is_sound() const { return x > 0 && x < ring.m && multiplier < ring.m; }
+  bool is_sound() const { return x > 0 && x < ring.m && multiplier > 0 && multiplier < ring.m; }
 };
 
 struct Mcg59State : Multiplicative<Binary59, std::uint64_t> {
@@ -73,7 +73,7 @@ struct Mcg59State : Multiplicative<Binary59, std::uint64_t> {
     return RngOk;
   }
   void generate(Word* out, std::int32_t n) { sequence(ring, x, multiplier, out, n); }
-  bool is_sound() const { return x > 0 && x <= ring.mask && multiplier <= ring.mask; }
+  bool is_sound() const { return x > 0 && x <= ring.mask && multiplier % 2 == 1 && multiplier <= ring.mask; }
 };
 
 struct WhMember {
@@ -108,7 +108,7 @@ struct WhState : Generator {
   }
   bool is_sound() const {
     for (int j = 0; j < 4; ++j) {
-      if (x[j] == 0 || x[j] >= ring(j).m || multiplier[j] >= ring(j).m) return false;
+      if (x[j] == 0 || x[j] >= ring(j).m || multiplier[j] == 0 || multiplier[j] >= ring(j).m) return false;
     }
     return true;
   }

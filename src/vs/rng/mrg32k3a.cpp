@@ -138,7 +138,7 @@ struct Mrg32k3aState : Generator {
     for (int i = 0; i < 3; ++i) {
       if (x[i] >= m1 || y[i] >= m2) return false;
     }
-    return true;
+    return (x[0] | x[1] | x[2]) != 0 && (y[0] | y[1] | y[2]) != 0;
   }
 };
 

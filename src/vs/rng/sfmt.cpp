@@ -102,8 +102,8 @@ std::int32_t SFMT19937State::skip(std::uint64_t count) {
 }
 
 bool SFMT19937State::is_sound() const {
-  return index >= 0 && index <= size && index % 4 == 0 && leftoverPos >= 0 && leftoverPos <= leftoverEnd &&
-         leftoverEnd <= std::int32_t(std::size(leftover));
+  return std::count(words, words + size, 0u) < size && index >= 0 && index <= size && index % 4 == 0 &&
+         leftoverPos >= 0 && leftoverPos <= leftoverEnd && leftoverEnd <= std::int32_t(std::size(leftover));
 }
 
 }  // namespace qor::vs

@@ -66,6 +66,14 @@ std::int32_t MT2203State::seed(Seeds seeds) {
   return RngOk;
 }
 
+bool MT2203State::is_sound() const {
+  return Twister::is_sound() &&
+         std::any_of(std::begin(mt2203_params), std::end(mt2203_params), [this](const MT2203Params& params) {
+           return TwistMatrix == params.TwistMatrix && TemperingMaskB == params.TemperingMaskB &&
+                  TemperingMaskC == params.TemperingMaskC;
+         });
+}
+
 }  // namespace qor::vs
 
 QOR_DEFINE_GENERATOR(MT19937, qor::vs::MT19937State)

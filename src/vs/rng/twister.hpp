@@ -51,6 +51,12 @@ struct Twister : WordBlock<State, size_, 1> {
     ring.index = (i + 1) % size;
   }
 
+  // From zeros only zeros come. Of the oldest word the lower bits don't count.
+  bool is_sound() const {
+    return index >= 0 && index <= size &&
+           ((words[0] & ~State::LowerBits) != 0 || std::count(words + 1, words + size, 0u) < size - 1);
+  }
+
   // The published initialisation by an array of any length; an empty one stands for the word 1.
   void seed_by_array(Seeds key) {
     static constexpr std::uint32_t one[] = {1};
@@ -92,7 +98,6 @@ struct MT19937State : Twister<MT19937State, 624, 397> {
   std::int32_t seed(Seeds seeds);
   std::int32_t skip(std::uint64_t count);
   void generate(Word* out, std::int32_t n) { take(out, n); }
-  bool is_sound() const { return index >= 0 && index <= size; }
 };
 
 struct MT2203State : Twister<MT2203State, 69, 34> {
@@ -106,7 +111,7 @@ struct MT2203State : Twister<MT2203State, 69, 34> {
   using Numbers = FromZeroWide;
   std::int32_t seed(Seeds seeds);
   void generate(Word* out, std::int32_t n) { take(out, n); }
-  bool is_sound() const { return index >= 0 && index <= size; }
+  bool is_sound() const;
 };
 
 }  // namespace qor::vs

@@ -342,6 +342,24 @@ TEST(SavedStreams, AreRefusedWhenDamaged) {
   EXPECT_EQ(__kadSaveStreamF(Stream(BrngMT19937), "/no/such/file", -1), RngErrorFileOpen);
 }
 
+// States from which only zeros would come.
+TEST(SavedStreams, OfZerosAreRefused) {
+  struct {
+    std::uint32_t id;
+    int first, count;  // words of the state
+  } const rows[] = {{BrngMCG31M1, 1, 1},  {BrngMCG59, 2, 2},      {BrngWH, 4, 1},        {BrngWH, 7, 1},
+                    {BrngMRG32K3A, 0, 3}, {BrngMRG32K3A, 3, 3},   {BrngMT19937, 0, 624}, {BrngMT2203, 0, 69},
+                    {BrngMT2203, 70, 1},  {BrngSFMT19937, 0, 624}};
+  for (const auto& row : rows) {
+    const Stream stream(row.id);
+    std::string zeroed = image(stream);
+    std::fill_n(zeroed.begin() + 24 + 4 * row.first, 4 * row.count, '\0');
+    StreamState* loaded;
+    EXPECT_EQ(load(zeroed, &loaded), RngErrorMemoryFormat) << row.id << " " << row.first;
+    EXPECT_EQ(loaded, nullptr);
+  }
+}
+
 TEST(SavedStreams, OfAbstractStreamsAreRefused) {
   static bool called;
   called = false;
