@@ -61,12 +61,13 @@ void make_numbers(std::uint32_t p, std::uint32_t* v_of_bit) {
 
 struct NiederrState : QuasiState<NiederrState, built_in> {
   // The chunk has direction numbers by coordinate, then the point.
-  PointData chunk_data() const {
+  PointData data() {
     const StreamChunk* chunk = find_chunk(*this, niederreiter_data.id);
     const std::uint32_t d = head.dimension;
-    if (!chunk || d == 0 || chunk->Size != 132 * std::uint64_t(d)) return {};
-    auto* direction = static_cast<std::uint32_t*>(chunk->Data);
-    return {direction + 32 * std::size_t(d), direction, 32, nullptr, row_pitch(d)};
+    if (!chunk) return data_in_record();
+    if (d == 0 || chunk->Size != 132 * std::uint64_t(d)) return {};
+    auto* numbers = static_cast<std::uint32_t*>(chunk->Data);
+    return {numbers + 32 * std::size_t(d), numbers, 32, nullptr, row_pitch(d)};
   }
 
   // The seed words are the dimension, 1 if the caller's own data follow, and their form: 1 for a polynomial a

@@ -35,27 +35,28 @@ void PointSource::one_component(Word* out, std::int32_t n) {
   head.index = i;
 }
 
-void PointSource::whole_points(Word* out, std::int32_t points) {
-  std::uint32_t* point = data.point;
-  for (; points > 0; --points, out += head.dimension) {
-    const std::uint32_t* row = data.row(std::countr_one(head.index++));
-    for (std::uint32_t d = 0; d < head.dimension; ++d) {
-      out[d] = point[d];
-      point[d] ^= row[d];
-    }
-  }
-}
-
 // Four points in a row whose first index is a multiple of 4, say 4m, differ from the four before by the same change
 // each: rows 1 and 2 + z, where z is the number of zero bits that m ends with. So four points go at once.
 template <int dimension>
-void PointSource::few_coordinates(Word* out, std::int32_t points) {
+void PointSource::whole_points(Word* out, std::int32_t points) {
+  const auto singly = [&](std::int32_t count) {
+    Word x[dimension];
+    std::copy_n(data.point, dimension, x);
+    for (; count > 0; --count, out += dimension) {
+      const Word* row = data.row(std::countr_one(head.index++));
+#pragma GCC ivdep
+      for (int d = 0; d < dimension; ++d) {
+        out[d] = x[d];
+        x[d] ^= row[d];
+      }
+    }
+    std::copy_n(x, dimension, data.point);
+  };
   constexpr int group = 4;
   typedef Word Lanes __attribute__((vector_size(16), aligned(4), may_alias));
+  if (points < 4 * group) return singly(points);
   const auto singles = std::int32_t(group + (-head.index & (group - 1)));
-  if (points < 4 * group) return whole_points(out, points);
-  whole_points(out, singles);
-  out += singles * dimension;
+  singly(singles);
   points -= singles;
 
   Lanes four[dimension], change[30][dimension];
@@ -77,38 +78,27 @@ void PointSource::few_coordinates(Word* out, std::int32_t points) {
   }
   next();
   std::memcpy(data.point, four, dimension * sizeof(Word));
-  whole_points(out, points);
+  singly(points);
 }
 
 void PointSource::generate(Word* out, std::int32_t n) {
   if (head.component != QrngHead::whole_points) return one_component(out, n);
-  const std::uint32_t dimension = head.dimension;
-  // The rest of the current point. With its last coordinate the next one begins.
-  if (head.remaining > 0) {
-    const std::uint32_t count = std::min(head.remaining, std::uint32_t(n));
-    std::copy_n(data.point + dimension - head.remaining, count, out);
-    head.remaining -= count;
-    if (head.remaining > 0) return;
+  const auto part_of_point = [&](std::uint32_t count) {
+    if (count == 0) return;
+    from_point(std::int32_t(count), out, [](Word word) { return word; });
     out += count;
     n -= std::int32_t(count);
-    const std::uint32_t* row = data.row(std::countr_one(head.index++));
-    for (std::uint32_t d = 0; d < dimension; ++d) data.point[d] ^= row[d];
-  }
-  const std::uint32_t points = std::uint32_t(n) / dimension, rest = std::uint32_t(n) % dimension;
-  constexpr std::uint32_t few = 16;
+  };
+  part_of_point(std::min(std::uint32_t(n), head.remaining));
   static constexpr auto routines = []<int... d>(std::integer_sequence<int, d...>) {
-    return std::array{&PointSource::few_coordinates<d + 1>...};
+    return std::array{&PointSource::whole_points<d + 1>...};
   }
   (std::make_integer_sequence<int, few - 1>());
-  if (dimension < few) {
-    (this->*routines[dimension - 1])(out, std::int32_t(points));
-  } else {
-    whole_points(out, std::int32_t(points));
-  }
-  if (rest > 0) {
-    std::copy_n(data.point, rest, out + std::size_t(points) * dimension);
-    head.remaining = dimension - rest;
-  }
+  const std::uint32_t points = std::uint32_t(n) / head.dimension;
+  (this->*routines[head.dimension - 1])(out, std::int32_t(points));
+  out += points * head.dimension;
+  n -= std::int32_t(points * head.dimension);
+  part_of_point(std::uint32_t(n));
 }
 
 std::int32_t choose_component(QrngHead& head, const PointData& data, std::uint32_t component, std::int32_t streams) {
@@ -146,15 +136,14 @@ std::int32_t skip_coordinates(QrngHead& head, const PointData& data, std::uint64
   return RngOk;
 }
 
-Buffer<std::uint32_t> needed_rows(const QrngHead& head, const PointData& data, std::int32_t n) {
+Buffer<std::uint32_t> needed_rows(const QrngHead& head, const PointData& data, std::uint32_t points) {
   Buffer<std::uint32_t> rows({32, std::int64_t(data.pitch)});
   if (!rows) return rows;
-  const std::uint32_t advances = head.component == QrngHead::whole_points ? std::uint32_t(n) / head.dimension + 1 : 0;
   for (int j = 0; j < 32; ++j) {
     // Row j is for indices that end with a zero bit and j ones: how far is the next one?
     const std::uint64_t period = std::uint64_t(2) << j;
     const std::uint64_t distance = (period / 2 - 1 - head.index) & (period - 1);
-    if (distance <= advances) write_row(data, head.dimension, j, rows.get() + std::size_t(j) * data.pitch);
+    if (distance <= points) write_row(data, head.dimension, j, rows.get() + std::size_t(j) * data.pitch);
   }
   return rows;
 }

@@ -103,12 +103,14 @@ enum Form : std::uint32_t {
 };
 
 struct SobolState : QuasiState<SobolState, 40> {
-  PointData chunk_data() const {
+  // A stream whose numbers are in chunks has zeros in the record, and it may have lost the chunks.
+  PointData data() {
     const StreamChunk *block = find_chunk(*this, sobol_numbers.id), *point = find_chunk(*this, sobol_point.id);
     const std::uint32_t d = head.dimension;
+    if (!block && !point && direction[0][0] != 0) return data_in_record();
     if (!block || !point || d == 0 || block->Size != block_bytes(d) || point->Size != 4 * std::uint64_t(d)) return {};
-    const auto* direction = static_cast<const std::uint32_t*>(block->Data);
-    return {static_cast<std::uint32_t*>(point->Data), direction, 32, direction + 32 * std::size_t(d), row_pitch(d)};
+    const auto* numbers = static_cast<const std::uint32_t*>(block->Data);
+    return {static_cast<std::uint32_t*>(point->Data), numbers, 32, numbers + 32 * std::size_t(d), row_pitch(d)};
   }
 
   // Words that fit no form count as a request for the built-in data, and a dimension that these don't have as 1.

@@ -263,10 +263,15 @@ TEST(Quasi, OnThreads) {
 }
 
 TEST(Quasi, SaysWhenItsDataAreGone) {
-  const Stream stream(BrngSobol, own_numbers(50));
-  __kadDeleteChunksById(stream, 9);
-  std::uint32_t r[10];
-  EXPECT_EQ(__kadiBRngSobol(stream, 10, r), RngErrorNull);
-  EXPECT_EQ(__kadSkipAheadStream(stream, 1), RngErrorNull);
-  EXPECT_EQ(__kadLeapfrogStream(stream, 1, 0x7FFFFFFF), RngErrorNull);
+  // Up to 40 coordinates have room in the record too, but those of the caller's numbers don't lie there.
+  for (std::uint32_t dimension : {30, 50}) {
+    const Stream stream(BrngSobol, own_numbers(dimension));
+    for (std::uint32_t chunk : {9, 13}) {
+      __kadDeleteChunksById(stream, chunk);
+      std::uint32_t r[10];
+      EXPECT_EQ(__kadiBRngSobol(stream, 10, r), RngErrorNull) << dimension;
+      EXPECT_EQ(__kadSkipAheadStream(stream, 1), RngErrorNull) << dimension;
+      EXPECT_EQ(__kadLeapfrogStream(stream, 1, 0x7FFFFFFF), RngErrorNull) << dimension;
+    }
+  }
 }
