@@ -3,11 +3,10 @@
 // Every thread folds its share of the observations into moments of its own; these are merged in the order of the
 // threads. A later batch first turns the results of the earlier ones back into moments.
 #include <algorithm>
-#include <new>
-#include <utility>
 
 #include "vs/ss/batches.hpp"
 #include "vs/ss/estimates.hpp"
+#include "vs/ss/team.hpp"
 
 namespace qor::vs::ss {
 namespace {
@@ -16,91 +15,30 @@ constexpr std::uint64_t computing_methods = SSMethodFast | SSMethodOnePass | SSM
 constexpr std::uint64_t other_conversion = 0x400;  // means the same as SSMethodConversion
 constexpr std::uint64_t converting_methods = SSMethodConversion | other_conversion;
 
-// How many threads pay, of those that the caller allows.
-std::int64_t count_threads(std::int64_t p, std::int64_t n, bool matrix, const ThreaderTable* threading) {
-  const auto work = static_cast<__int128>(p) * n * (matrix ? p : 1) >> 13;
-  return std::max<std::int64_t>(1, std::int64_t(std::min<__int128>({work, thread_limit(threading), n >> 4})));
-}
-
-// The memory of a computation, all of it reserved before anything is written.
-template <class T>
-struct Memory {
-  Buffer<Worker<T>> workers;
-  Buffer<T> arrays, shared_products;
-
-  // False when there is not enough.
-  bool reserve(Folding<T>& folding, std::int64_t threads, bool matrix, bool resumed) {
-    const std::int64_t p = folding.data.p, leading = folding.leading;
-    if (matrix && p > INT32_MAX) return false;
-    const bool shares_matrix = matrix && folding.shares_products(threads);
-    const std::int64_t products = matrix && !shares_matrix ? leading * p : 0;
-    const std::int64_t moments = slot_count * leading + products;
-    const std::int64_t tile = folding.tile * leading, copies = matrix ? tile : 0;
-    const bool parts = resumed || folding.data.n > longest_sum<T>;
-
-    workers = Buffer<Worker<T>>({threads});
-    // Whole lines of the cache for each thread.
-    constexpr std::int64_t line = 128 / sizeof(T);
-    const std::int64_t share = ((1 + parts) * moments + tile + 2 * copies + line - 1) / line * line;
-    arrays = Buffer<T>({threads, share});
-    if (shares_matrix) shared_products = Buffer<T>({leading, p});
-    if (!workers || !arrays || (shares_matrix && !shared_products)) return false;
-    arrays.clear();
-    if (shares_matrix) shared_products.clear();
-
-    for (std::int64_t t = 0; t < threads; ++t) {
-      T* next = arrays.get() + t * share;
-      const auto take = [&](std::int64_t count) { return count ? std::exchange(next, next + count) : nullptr; };
-      Worker<T>& worker = *new (&workers[t]) Worker<T>;
-      for (Moments<T>* m : {&worker.moments, &worker.part}) {
-        if (m == &worker.part && !parts) break;
-        for (T*& slot : m->slot) slot = take(leading);
-        m->products = take(products);
-      }
-      worker.x = take(tile);
-      worker.deviations = take(copies);
-      worker.scaled = take(copies);
-    }
-    folding.workers = workers.get();
-    folding.shared_products = shared_products.get();
-    return true;
-  }
-};
-
 template <class T>
 std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, const ThreaderTable* threading) {
   const std::int64_t p = task.integer(SSParDimension), n = task.integer(SSParObsCount);
   if (std::int64_t elements; __builtin_mul_overflow(p, n, &elements)) return SSErrorMemory;
   const bool rows = p == 1 || task.integer(SSParObsStorage) & SSRows, matrix = needs_matrix(needed);
+  const Observations<T> x(task.array<const T>(SSParObservations), p, n, rows);
   const T* const weights = task.array<const T>(SSParWeights);
-  const T* const given_means = method & SSMethodUserMean ? task.array<const T>(SSParMeans) : nullptr;
   const Kernel<T> kernel = choose_kernel<T>(needed, method, weights);
 
-  Folding<T> folding({task.array<const T>(SSParObservations), p, n, rows}, weights, kernel, method & SSMethodOnePass,
-                     matrix);
-  Batches<T> batches(task, needed, kernel.slots);
-  Memory<T> memory;
-  std::int64_t threads = count_threads(p, n, matrix, threading);
-  while (!memory.reserve(folding, threads, matrix, batches.have_begun())) {
-    if (threads == 1) return SSErrorMemory;
-    threads = 1;
-  }
-  if (!batches.reserve()) return SSErrorMemory;
+  Batches<T> batches(task, needed);
+  Team<T> team({x, weights, kernel, matrix}, matrix, threading);
+  if (!team.reserve(batches.have_begun()) || !batches.reserve()) return SSErrorMemory;
 
-  if (given_means) {
-    folding.centre_on(given_means, threads);
-    batches.resume_about(given_means, folding);
-  } else {
-    batches.resume(folding);
-  }
-  const Moments<T>& all = folding.run(threading, threads);
+  Moments<T>& all = team.moments();
+  if (!all.finds_means()) std::copy_n(task.array<const T>(SSParMeans), p, all.slot[mean]);
+  batches.resume(all);
+  team.run();
 
   Results written = needed;
-  batches.add_kept(written);
-  if (given_means) written[SSParMeans] = false;
-  if (matrix) write_matrices(task, written, all, folding.leading, folding.workers[0].x);
+  batches.add_kept(written, kernel.slots);
+  if (!all.finds_means()) written[SSParMeans] = false;
+  if (matrix) write_matrices(task, written, all, team.scratch());
   write_moments(task, written, all, method & SSMethodFast);
-  batches.leave(all, folding, given_means);
+  batches.leave(all, x, weights);
   return SSOk;
 }
 
@@ -119,7 +57,7 @@ std::int32_t convert(const SSTask& task, Results needed, std::uint64_t method) {
   Buffer<T> products, scratch;
   if (matrix && (!(products = Buffer<T>({p, p})) || !(scratch = Buffer<T>({p})))) return SSErrorMemory;
 
-  Moments<T> m;
+  Moments<T> m{0, p, p};
   if (const T* accumulated = task.array<T>(SSParAccWeights)) {
     m.weight = accumulated[0];
     m.squares = accumulated[1];
@@ -142,8 +80,8 @@ std::int32_t convert(const SSTask& task, Results needed, std::uint64_t method) {
     m.products = products.get();
     Results source{};
     source[SSParCrossProduct] = true;
-    read_products(task, source, p, p, m.weight, m.squares, m.products);
-    write_matrices(task, needed, m, p, scratch.get());
+    read_products(task, source, m);
+    write_matrices(task, needed, m, scratch.get());
   }
   write_moments(task, needed, m, method & SSMethodFast);
   return SSOk;

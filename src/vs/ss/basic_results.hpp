@@ -47,19 +47,16 @@ void for_selected(const SSTask& task, SSParameter result, auto f) {
 
 // Correlation, covariance and cross-products from the products in m. There is scratch for p numbers.
 template <class T>
-void write_matrices(const SSTask& task, const Results& needed, const Moments<T>& m, std::int64_t leading, T* scratch) {
+void write_matrices(const SSTask& task, const Results& needed, const Moments<T>& m, T* scratch) {
   const std::int64_t p = task.integer(SSParDimension);
   const T f = m.weight > 0 ? 1 / (m.weight - m.squares / m.weight) : 1;
-  const auto product = [&](std::int64_t a, std::int64_t b) { return m.products[a + b * leading]; };
+  const auto product = [&](std::int64_t a, std::int64_t b) { return m.products[a + b * m.leading]; };
   const auto write = [&](SSParameter result, SSParameter storage, auto value) {
     if (!needed[result]) return;
     const Symmetric form(task.integer(storage), p);
-    for (std::int64_t b = 0; b < p; ++b) {
-      if (!task.selected(b)) continue;
-      for (std::int64_t a = 0; a <= b; ++a) {
-        if (task.selected(a)) form.set(task.array<T>(result), a, b, value(a, b));
-      }
-    }
+    upper_triangle(p, [&](std::int64_t a, std::int64_t b) {
+      if (task.selected(a) && task.selected(b)) form.set(task.array<T>(result), a, b, value(a, b));
+    });
   };
   if (needed[SSParCor]) {
     for (std::int64_t a = 0; a < p; ++a) scratch[a] = product(a, a);
@@ -121,29 +118,29 @@ inline SSParameter kept_in(const SSTask& task, int slot) {
 
 // Everything but the weights, which m has.
 template <class T>
-void read_moments(const SSTask& task, unsigned slots, std::int64_t p, Moments<T>& m) {
+void read_moments(const SSTask& task, Moments<T>& m) {
   const T w = m.weight, v = m.squares;
   for (int k = 0; k < slot_count; ++k) {
     const SSParameter kept = kept_in(task, k);
-    if (!(slots >> k & 1) || kept == no_parameter) continue;
+    if (!m.has(k) || kept == no_parameter) continue;
     T factor = 1;
     if (w > 0 && k <= raw4 && kept == sum_of[k]) factor = 1 / w;
     if (w > 0 && k == cent2 && kept == moment_of[k]) factor = (w * w - v) * (1 / w);
     if (w > 0 && k > cent2 && kept == moment_of[k]) factor = w;
     // The variance of a single observation is no number, but its sum of squares is 0.
     if (factor == 0) continue;
-    for (std::int64_t j = 0; j < p; ++j) m.slot[k][j] = task.array<T>(kept)[j] * factor;
+    for (std::int64_t j = 0; j < m.p; ++j) m.slot[k][j] = task.array<T>(kept)[j] * factor;
   }
   // Central sums that nobody asked for can be had from the averages.
   const auto [m1, r2, r3, r4, c2, c3, c4] = std::to_array(m.slot);
   const auto lost = [&](int central, int raw) {
-    if (!(slots >> central & 1) || kept_in(task, central) != no_parameter) return false;
+    if (!m.has(central) || kept_in(task, central) != no_parameter) return false;
     for (int k = mean; k <= raw; ++k) {
-      if (!(slots >> k & 1) || kept_in(task, k) == no_parameter) return false;
+      if (!m.has(k) || kept_in(task, k) == no_parameter) return false;
     }
     return true;
   };
-  for (std::int64_t j = 0; w > 0 && j < p; ++j) {
+  for (std::int64_t j = 0; w > 0 && j < m.p; ++j) {
     if (lost(cent2, raw2)) c2[j] = central2(m1[j], r2[j]) * w;
     if (lost(cent3, raw3)) c3[j] = central3(m1[j], r2[j], r3[j]) * w;
     if (lost(cent4, raw4)) c4[j] = central4(m1[j], r2[j], r3[j], r4[j]) * w;
@@ -152,29 +149,26 @@ void read_moments(const SSTask& task, unsigned slots, std::int64_t p, Moments<T>
 
 // The same for the sums of products, from the first matrix that is needed.
 template <class T>
-void read_products(const SSTask& task, const Results& needed, std::int64_t p, std::int64_t leading, T w, T v,
-                   T* products) {
+void read_products(const SSTask& task, const Results& needed, Moments<T>& m) {
   const auto kept = *std::find_if(std::begin(matrices), std::end(matrices), [&](auto m) { return needed[m.matrix]; });
-  const Symmetric form(task.integer(kept.storage), p);
+  const Symmetric form(task.integer(kept.storage), m.p);
   const T* const from = task.array<T>(kept.matrix);
-  const T s = w - v / w;
+  const T w = m.weight, v = m.squares, s = w - v / w;
   const bool spread = w > 0 && w * w != v;  // a single observation has none
-  for (std::int64_t b = 0; b < p; ++b) {
-    for (std::int64_t a = 0; a <= b; ++a) {
-      const T stored = from[form.at(a, b)];
-      T& sum = products[a + b * leading];
-      if (kept.matrix == SSParCrossProduct) {
-        sum = stored;
-      } else if (!spread) {
-        sum = 0;
-      } else if (kept.matrix == SSParCov || a == b) {
-        sum = stored * s;
-      } else {
-        const double variances = wide_product(from[form.at(a, a)], from[form.at(b, b)]);
-        sum = variances == 0 ? 0 : from_correlation(stored, variances, s);
-      }
+  upper_triangle(m.p, [&](std::int64_t a, std::int64_t b) {
+    const T stored = from[form.at(a, b)];
+    T& sum = m.products[a + b * m.leading];
+    if (kept.matrix == SSParCrossProduct) {
+      sum = stored;
+    } else if (!spread) {
+      sum = 0;
+    } else if (kept.matrix == SSParCov || a == b) {
+      sum = stored * s;
+    } else {
+      const double variances = wide_product(from[form.at(a, a)], from[form.at(b, b)]);
+      sum = variances == 0 ? 0 : from_correlation(stored, variances, s);
     }
-  }
+  });
 }
 
 }  // namespace qor::vs::ss

@@ -20,6 +20,7 @@ struct OnePass {
                                     : level == 2 ? only(mean, raw2, cent2)
                                                  : only(mean, raw2, raw3, raw4, cent2, cent3, cent4);
   static constexpr unsigned given = 0;
+  static constexpr bool averages = true;
 
   template <class V>
   QOR_INLINE static void fold(const Tile<T>& tile, int i, int r, V x, V* s) {
@@ -59,6 +60,7 @@ template <class T, int highest, bool weighted>
 struct RawPowers {
   using Element = T;
   static constexpr unsigned slots = (1u << highest) - 1, given = 0;
+  static constexpr bool averages = false;
 
   template <class V>
   QOR_INLINE static void fold(const Tile<T>& tile, int i, int, V x, V* s) {
@@ -77,6 +79,7 @@ struct CentralPowers {
   using Element = T;
   static constexpr unsigned slots = ((1u << (highest - 1)) - 1) << cent2 | (raw ? only(raw2, raw3, raw4) : 0);
   static constexpr unsigned given = only(mean);
+  static constexpr bool averages = false;
 
   template <class V>
   QOR_INLINE static void fold(const Tile<T>& tile, int i, int, V x, V* s) {
@@ -129,7 +132,7 @@ constexpr Kernel<T> fold_by = {[](const Tile<T>& tile, T* const* slot) {
                                    r += width;
                                  }
                                },
-                               Formula::slots};
+                               Formula::slots, Formula::averages};
 
 // By moment level.
 template <class T, bool products, bool weighted>

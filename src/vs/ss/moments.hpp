@@ -4,10 +4,13 @@
 #pragma once
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
+#include <limits>
 
 #include "vs/ss/estimates.hpp"
 #include "vs/ss/observations.hpp"
+#include "vs/ss/symmetric.hpp"
 
 namespace qor::vs::ss {
 
@@ -22,12 +25,79 @@ inline constexpr SSParameter sum_of[slot_count] = {SSParSums,        SSParRawSum
 
 constexpr unsigned only(auto... slots) { return (0u | ... | (1u << slots)); }
 
-// The moments of some observations. Arrays have room for whole registers.
+// The moments of some observations.
 template <class T>
 struct Moments {
+  unsigned slots;  // those in use; without `mean` the means are given, and stay as they are
+  std::int64_t p;
+  std::int64_t leading;       // p in whole registers: as long are the arrays, and the columns of the matrix
   T weight = 0, squares = 0;  // sums of the weights and of their squares
-  T* slot[slot_count];
+  T* slot[slot_count] = {};
   T* products = nullptr;  // the upper triangle of the sums of w (x_j - mean_j) (x_k - mean_k), if they are wanted
+
+  bool has(auto... slot) const { return ((slots >> slot & 1) && ...); }
+  bool finds_means() const { return has(mean); }
+
+  void clear() {
+    weight = squares = 0;
+    clear(slots);
+  }
+  // Some slots, and the products.
+  void clear(unsigned some) {
+    for (int k = 0; k < slot_count; ++k) {
+      if (slots & some & 1u << k) std::fill_n(slot[k], leading, T(0));
+    }
+    if (products) std::fill_n(products, leading * p, T(0));
+  }
+
+  template <class U>
+  void copy(const Moments<U>& from) {
+    weight = T(from.weight);
+    squares = T(from.squares);
+    const auto convert = [](U x) { return T(x); };
+    for (int k = 0; k < slot_count; ++k) {
+      if (has(k)) std::transform(from.slot[k], from.slot[k] + p, slot[k], convert);
+    }
+    if (products) std::transform(from.products, from.products + leading * p, products, convert);
+  }
+
+  // Adds moments of other observations of the same variables.
+  template <class U>
+  void merge(const Moments<U>& b) {
+    if (b.weight == 0) return;
+    const T wa = weight, wb = b.weight, w = wa + wb, r = 1 / w;
+    const auto [ma, a2, a3, a4, ca2, ca3, ca4] = std::to_array(slot);
+    const auto [mb, b2, b3, b4, cb2, cb3, cb4] = std::to_array(b.slot);
+    if (products && b.products) {
+      const T f = wa == 0 || !finds_means() ? 0 : wa * wb / w;
+      upper_triangle(p, [&, ma = ma, mb = mb](std::int64_t j, std::int64_t k) {
+        T& sum = products[j + k * leading];
+        sum = f * (ma[j] * (ma[k] - mb[k]) + mb[j] * (mb[k] - ma[k])) + (sum + b.products[j + k * leading]);
+      });
+    }
+    const T g = ((wa * wa + wb * wb) - wa * wb) * (wa * wb) * r;
+    for (std::int64_t j = 0; j < p; ++j) {
+      const T d = finds_means() ? mb[j] - ma[j] : 0, d2 = d * d, dr = d * r;
+      if (has(cent4)) {
+        ca4[j] = ((cb4[j] + ca4[j]) + (d * (r * 4)) * (wa * cb3[j] - wb * ca3[j])) +
+                 (d2 * (r * r)) * (6 * ((wa * wa) * cb2[j] + (wb * wb) * ca2[j]) + g * d2);
+      }
+      if (has(cent3)) {
+        ca3[j] = (cb3[j] + ca3[j]) + d * ((wa * cb2[j] - wb * ca2[j]) * (r * 3) + (dr * dr) * ((wa * wb) * (wa - wb)));
+      }
+      if (has(cent2)) ca2[j] = d2 * ((wa * wb) * r) + (cb2[j] + ca2[j]);
+      for (int k = mean; k <= raw4; ++k) {
+        if (has(k)) slot[k][j] = (slot[k][j] * wa + b.slot[k][j] * wb) * r;
+      }
+    }
+    weight = w;
+    squares += b.squares;
+  }
+  // The same, without a rounding when there are none yet.
+  template <class U>
+  void add(const Moments<U>& b) {
+    weight == 0 ? copy(b) : merge(b);
+  }
 };
 
 // The factors of the observations of a tile, the same for all variables. With W the weight before an observation of
@@ -45,17 +115,23 @@ struct Factors {
   alignas(16) Array k4;     // -4 w/N
   alignas(16) Array k6;     // 6 (w/N)^2
 
+  // Whether a tile of ones can be added without rounding.
+  static bool counts_exactly(T sum) { return sum < T(1) / std::numeric_limits<T>::epsilon() && sum == std::trunc(sum); }
+
   // Adds the weights and their squares to the sums so far.
   void form(const T* w, int count, bool weighted, bool third, T& weight, T& squares) {
     Array before;
-    T sum = weight, sum2 = squares;
-    for (int i = 0; i < count; ++i) {
-      before[i] = sum;
-      sum += w[i];
-      sum2 += w[i] * w[i];
+    if (!weighted && counts_exactly(weight) && counts_exactly(squares)) {  // then no sum waits for the one before it
+      for (int i = 0; i < count; ++i) before[i] = weight + T(i);
+      weight += T(count);
+      squares += T(count);
+    } else {
+      for (int i = 0; i < count; ++i) {
+        before[i] = weight;
+        weight += w[i];
+        squares += w[i] * w[i];
+      }
     }
-    weight = sum;
-    squares = sum2;
     for (int i = 0; i < count; ++i) {
       const T W = before[i];
       fresh[i] = 1 / (W + w[i]);
@@ -90,6 +166,7 @@ template <class T>
 struct Kernel {
   void (*fold)(const Tile<T>& tile, T* const* slot);
   unsigned slots;
+  bool averages;  // slots hold averages after every observation; else sums of powers
 };
 
 inline bool needs_matrix(const Results& needed) {
@@ -112,38 +189,6 @@ T central3(T m, T r2, T r3) {
 template <class T>
 T central4(T m, T r2, T r3, T r4) {
   return ((T(-4) * r3) * m + r4) + (T(-3) * (m * m) + T(6) * r2) * (m * m);
-}
-
-// Adds the moments b of p variables to a. Where both use one array of means, these were given and stay.
-template <class T>
-void merge(Moments<T>& a, const Moments<T>& b, std::int64_t p, std::int64_t leading) {
-  if (b.weight == 0) return;
-  const T wa = a.weight, wb = b.weight, w = wa + wb, r = 1 / w;
-  const auto [ma, a2, a3, a4, ca2, ca3, ca4] = std::to_array(a.slot);
-  const auto [mb, b2, b3, b4, cb2, cb3, cb4] = std::to_array(b.slot);
-  if (a.products && b.products) {
-    const T f = wa == 0 ? 0 : wa * wb / w;
-    for (std::int64_t k = 0; k < p; ++k) {
-      T *to = a.products + k * leading, *from = b.products + k * leading;
-      for (std::int64_t j = 0; j <= k; ++j) {
-        to[j] = f * (ma[j] * (ma[k] - mb[k]) + mb[j] * (mb[k] - ma[k])) + (to[j] + from[j]);
-      }
-    }
-  }
-  const T g = ((wa * wa + wb * wb) - wa * wb) * (wa * wb) * r;
-  for (std::int64_t j = 0; j < p; ++j) {
-    const T d = mb[j] - ma[j], d2 = d * d, dr = d * r;
-    ca4[j] = ((cb4[j] + ca4[j]) + (d * (r * 4)) * (wa * cb3[j] - wb * ca3[j])) +
-             (d2 * (r * r)) * (6 * ((wa * wa) * cb2[j] + (wb * wb) * ca2[j]) + g * d2);
-    ca3[j] = (cb3[j] + ca3[j]) + d * ((wa * cb2[j] - wb * ca2[j]) * (r * 3) + (dr * dr) * ((wa * wb) * (wa - wb)));
-    ca2[j] = d2 * ((wa * wb) * r) + (cb2[j] + ca2[j]);
-    a2[j] = (a2[j] * wa + b2[j] * wb) * r;
-    a3[j] = (a3[j] * wa + b3[j] * wb) * r;
-    a4[j] = (a4[j] * wa + b4[j] * wb) * r;
-    if (ma != mb) ma[j] = (ma[j] * wa + mb[j] * wb) * r;
-  }
-  a.weight = w;
-  a.squares += b.squares;
 }
 
 }  // namespace qor::vs::ss

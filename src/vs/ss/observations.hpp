@@ -10,7 +10,7 @@ namespace qor::vs::ss {
 template <class T>
 inline constexpr int lanes = vm::Vec<T>::lanes;
 
-// Variable j of observation i stands at x[i * by_observation + j * by_variable].
+// Variable j of observation i is (i, j).
 template <class T>
 struct Observations {
   const T* x;
@@ -18,6 +18,7 @@ struct Observations {
 
   Observations(const T* x, std::int64_t p, std::int64_t n, bool rows)
       : x(x), p(p), n(n), by_observation(rows ? 1 : p), by_variable(rows ? n : 1) {}
+  const T& operator()(std::int64_t i, std::int64_t j) const { return x[i * by_observation + j * by_variable]; }
   // How many registers hold one observation.
   int registers() const { return int((p + lanes<T> - 1) / lanes<T>); }
 };
@@ -45,7 +46,7 @@ Registers<T> copy(const Observations<T>& data, std::int64_t first, std::int64_t 
   for (std::int64_t j = 0; j < data.p; j += lanes<T>, to += lanes<T> * count) {
     const T* variable[lanes<T>];
     for (int l = 0; l < lanes<T>; ++l) {
-      variable[l] = data.x + first * data.by_observation + std::min(j + l, data.p - 1) * data.by_variable;
+      variable[l] = &data(first, std::min(j + l, data.p - 1));
     }
     const auto interleave = [&](std::int64_t step) {
       for (std::int64_t i = 0; i < count; ++i) {

@@ -57,12 +57,12 @@ void add_products(T* sum, std::int64_t leading, Registers<T> a, Registers<T> b, 
   }
 }
 
-// sum += factor x x' for the upper triangle.
-template <class T>
-void add_square(T* sum, std::int64_t leading, std::int64_t p, T factor, const T* x) {
+// sum += factor x x' for the upper triangle, with x[j] given by x(j).
+template <class T, class X>
+void add_square(T* sum, std::int64_t leading, std::int64_t p, T factor, X x) {
   for (std::int64_t k = 0; k < p; ++k) {
-    const T scaled = factor * x[k];
-    for (std::int64_t j = 0; j <= k; ++j) sum[j + k * leading] += x[j] * scaled;
+    const T scaled = factor * x(k);
+    for (std::int64_t j = 0; j <= k; ++j) sum[j + k * leading] += x(j) * scaled;
   }
 }
 

@@ -46,9 +46,9 @@ class Scatter {
       if (origin < 0) origin = i;
       weight += w;
       squares += double(w) * w;
-      for (std::int64_t j = 0; j < p; ++j) sums_[j] += double(w) * (at(i, j) - at(origin, j));
+      for (std::int64_t j = 0; j < p; ++j) sums_[j] += double(w) * (x_(i, j) - x_(origin, j));
     });
-    for (std::int64_t j = 0; j < p; ++j) mean_[j] = origin < 0 ? T(0) : T(at(origin, j) + sums_[j] / weight);
+    for (std::int64_t j = 0; j < p; ++j) mean_[j] = origin < 0 ? T(0) : T(x_(origin, j) + sums_[j] / weight);
 
     std::int64_t observation[tile];
     T weights[tile];
@@ -58,7 +58,7 @@ class Scatter {
         T* d = deviations_ + j / lanes<T> * count * lanes<T> + j % lanes<T>;
         T* scaled = scaled_ + (d - deviations_);
         for (int k = 0; k < count; ++k) {
-          d[k * lanes<T>] = j < p ? at(observation[k], j) - mean_[j] : T(0);
+          d[k * lanes<T>] = j < p ? x_(observation[k], j) - mean_[j] : T(0);
           scaled[k * lanes<T>] = d[k * lanes<T>] * weights[k];
         }
       }
@@ -91,8 +91,6 @@ class Scatter {
 
  private:
   static constexpr int tile = 64;
-
-  T at(std::int64_t i, std::int64_t j) const { return x_.x[i * x_.by_observation + j * x_.by_variable]; }
 
   Observations<T> x_;
   std::int64_t leading_;

@@ -6,6 +6,14 @@
 
 namespace qor::vs::ss {
 
+// Calls f(j, k) for all elements with j <= k, column by column.
+template <class F>
+void upper_triangle(std::int64_t p, F f) {
+  for (std::int64_t k = 0; k < p; ++k) {
+    for (std::int64_t j = 0; j <= k; ++j) f(j, k);
+  }
+}
+
 class Symmetric {
  public:
   // Of a storage code only the two low bits count; 3 is SSLower.

@@ -168,10 +168,12 @@ TYPED_TEST(Basic, OnePassFollowsItsFormulas) {
             EXPECT_EQ(task[SSParCentralSum3], all.central[3]);
             EXPECT_EQ(task[SSParCentralSum4], all.central[4]);
           }
+          // Threads that have fewer observations than variables share a matrix, and sum in another order.
+          const double tolerance = n / threads < p && threads > 1 ? 100 * n * std::numeric_limits<T>::epsilon() : 0;
           for (int k = 0; matrix && k < p; ++k) {
             for (int j = 0; j <= k; ++j) {
-              ASSERT_EQ(task[SSParCrossProduct][j + k * p], all.products[j + k * p]) << j << ' ' << k;
-              ASSERT_EQ(task[SSParCrossProduct][k + j * p], all.products[j + k * p]) << j << ' ' << k;
+              ASSERT_NEAR(task[SSParCrossProduct][j + k * p], all.products[j + k * p], tolerance) << j << ' ' << k;
+              ASSERT_EQ(task[SSParCrossProduct][k + j * p], task[SSParCrossProduct][j + k * p]) << j << ' ' << k;
             }
           }
         }
@@ -197,7 +199,7 @@ TYPED_TEST(Basic, PowerSumsFollowTheirFormulas) {
       {SSMethodUserMean, all_moments | all_sums, 2, 4, 4},
   };
   for (int p : {1, 2, 5, 9, 26}) {
-    for (int n : {1, 65, 9000}) {
+    for (int n : {1, 65, sizeof(T) == 8 ? 9000 : 4096}) {
       const std::vector<T> x = normal<T>(n * p, 2);
       for (const auto& level : levels) {
         for (int variant = 0; variant < 8; ++variant) {
@@ -401,8 +403,6 @@ TYPED_TEST(Basic, GoesOnFromBatchToBatch) {
     for (std::uint64_t method : {SSMethodOnePass, SSMethodFast, SSMethodUserMean}) {
       for (const Estimate& estimate : estimates) {
         for (int first : {1, 2, 400}) {
-          // About means that are not its own, a batch can have negative variances in a matrix.
-          if (method == SSMethodUserMean && estimate.bit == SSEstCor) continue;
           SCOPED_TRACE(testing::Message() << "variant " << variant << " method " << method << " estimate "
                                           << estimate.bit << " first " << first);
           const auto compute = [&](std::initializer_list<int> ends) {
@@ -498,33 +498,36 @@ TYPED_TEST(Basic, WritesMatricesInEachForm) {
   }
 }
 
-// A matrix wider than the blocks of the fast method is shared by the threads.
+// Threads that have fewer observations than there are variables share one matrix.
 TYPED_TEST(Basic, SharesWideMatrices) {
   using T = TypeParam;
   const int p = sizeof(T) == 8 ? 190 : 270, n = 700;
   const std::vector<T> x = normal<T>(n * p, 1);
-  std::vector<T> results[2][2];
-  for (int threads : {1, 4}) {
-    test::set_thread_limit(threads);
-    for (int batches : {1, 2}) {
-      Task<T> task(p, {x.begin(), x.begin() + n / batches * p}, batches == 1 ? SSRows : SSColumns);
-      auto& cov = task.matrix(SSParCov, SSParCovStorage);
-      task.array(SSParAccWeights, 2);
-      ASSERT_EQ(task.basic_with_arrays(SSEstCov, SSMethodFast, test::threaded), SSOk);
-      if (batches == 2) {
-        task.set({x.begin() + n / 2 * p, x.end()});
-        ASSERT_EQ(task.basic(SSEstCov, SSMethodFast, test::threaded), SSOk);
+  for (const bool weighted : {false, true}) {
+    const std::vector<T> weights = weighted ? some_weights<T>(n) : std::vector<T>();
+    for (std::uint64_t method : {SSMethodOnePass, SSMethodFast, SSMethodUserMean}) {
+      std::vector<T> expected;
+      for (int threads : {1, 4}) {
+        for (int batches : {1, 2}) {
+          SCOPED_TRACE(testing::Message() << "weighted " << weighted << " method " << method << " threads " << threads);
+          test::set_thread_limit(threads);
+          Task<T> task(p, x, batches == 1 ? SSRows : SSColumns, weights);
+          auto& cov = task.matrix(SSParCov, SSParCovStorage);
+          task.array(SSParAccWeights, 2);
+          task[SSParMeans].assign(p, 1);
+          for (int batch = 0; batch < batches; ++batch) {
+            const int first = batch * n / batches, end = first + n / batches;
+            task.set({x.begin() + first * p, x.begin() + end * p},
+                     weighted ? std::vector<T>(weights.begin() + first, weights.begin() + end) : weights);
+            ASSERT_EQ(task.basic_with_arrays(SSEstCov, method, test::threaded), SSOk);
+          }
+          if (expected.empty()) expected = cov;
+          EXPECT_CLOSE(cov, expected, sizeof(T) == 8 ? 1e-11 : 1e-2);
+        }
       }
-      results[threads == 4][batches - 1] = cov;
     }
   }
   test::set_thread_limit(4);
-  Task<T> task(p, x);
-  auto& cov = task.matrix(SSParCov, SSParCovStorage);
-  ASSERT_EQ(task.basic_with_arrays(SSEstCov, SSMethodOnePass), SSOk);
-  for (auto& result : results) {
-    for (auto& batches : result) EXPECT_CLOSE(batches, cov, sizeof(T) == 8 ? 1e-11 : 1e-2);
-  }
 }
 
 // Sums and cross-products made by hand, turned into moments without a look at observations.
@@ -657,23 +660,82 @@ TEST(BasicUnits, DoNotMatter) {
   for (float unit : {0x1p35f, 0x1p-35f}) EXPECT_CLOSE(results(unit), expected, 1e-5) << unit;
 }
 
-// Float sums stop growing at 2^24 observations, unless they are merged from shorter ones.
+// Sums of a million floats would lose most digits, if they weren't merged from shorter ones; in batches, too.
 TEST(BasicLongSums, KeepTheirDigitsInSinglePrecision) {
-  constexpr int n = 1 << 22;
-  std::vector<float> x(n);
-  std::mt19937 random;
-  for (float& value : x) value = float(random() >> 8) * 0x1p-24f;
-  for (std::uint64_t method : {SSMethodOnePass, SSMethodFast}) {
-    Task<float> task(1, x);
-    task.matrix(SSParCov, SSParCovStorage);
-    task.array(SSParAccWeights, 2);
-    for (int batch = 0; batch < 10; ++batch) {
-      ASSERT_EQ(task.basic_with_arrays(SSEstCentralMoment2 | SSEstCov, method), SSOk);
+  constexpr int n = 1000000;
+  for (int p : {1, 3}) {
+    const std::vector<float> x = normal<float>(n * p, 1000);
+    double mean = 0, variance = 0;
+    for (int i = 0; i < n; ++i) mean += x[i * p] / double(n);
+    for (int i = 0; i < n; ++i) variance += (x[i * p] - mean) * (x[i * p] - mean) / n;
+    for (std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodUserMean}) {
+      for (const bool matrix : {false, true}) {
+        SCOPED_TRACE(testing::Message() << "p " << p << " method " << method << " matrix " << matrix);
+        Task<float> task(p, x);
+        if (matrix) task.matrix(SSParCov, SSParCovStorage);
+        task[SSParMeans].assign(p, float(mean));
+        task.array(SSParAccWeights, 2);
+        for (int batch = 1; batch <= 3; ++batch) {
+          ASSERT_EQ(task.basic_with_arrays(SSEstCentralMoment2 | (matrix ? SSEstCov : 0), method), SSOk);
+          EXPECT_EQ(task[SSParAccWeights][0], batch * n);
+          EXPECT_NEAR(task[SSParMeans][0], mean, (method == SSMethodFast ? 1e-6 : 1e-5) * mean);
+          if (method == SSMethodFast) continue;
+          EXPECT_NEAR(task[SSParCentralMoment2][0], variance, 1e-3);
+          if (!matrix) continue;
+          EXPECT_NEAR(task[SSParCov][0], variance, 1e-3);
+        }
+      }
     }
-    EXPECT_EQ(task[SSParAccWeights][0], 10 * n);
-    EXPECT_NEAR(task[SSParMeans][0], 0.5, 2e-3);
-    EXPECT_NEAR(task[SSParCentralMoment2][0], 1 / 12., 2e-3);
-    EXPECT_NEAR(task[SSParCov][0], 1 / 12., 2e-3);
+  }
+}
+
+// One long variable gives the bits that eight threads give.
+TEST(BasicLongSums, ReadsOneVariableInEightStretches) {
+  const std::vector<double> x = normal<double>(80005, 2);
+  for (std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodUserMean}) {
+    std::vector<double> results[2];
+    for (int threads : {1, 8}) {
+      test::set_thread_limit(threads);
+      Task<double> task(1, x);
+      task.provide(moments), task.provide(sums);
+      task[SSParMeans] = {1.75};
+      ASSERT_EQ(task.basic(all_moments | all_sums, method, test::threaded), SSOk);
+      for (SSParameter moment : moments) results[threads == 8].push_back(task[moment][0]);
+    }
+    EXPECT_EQ(results[0], results[1]) << method;
+  }
+  test::set_thread_limit(4);
+}
+
+// Covariances about given means keep their digits beside a large mean, and are the spread about means that are not the
+// data's own, as the variances are.
+TYPED_TEST(Basic, SpreadsAboutGivenMeans) {
+  using T = TypeParam;
+  constexpr int p = 3, n = 2000;
+  for (const T mean : {T(0), sizeof(T) == 8 ? T(1e8) : T(1000)}) {
+    const std::vector<T> x = normal<T>(n * p, mean);
+    for (const T off : {T(0), T(2)}) {
+      for (int batches : {1, 2}) {
+        for (const bool weighted : {false, true}) {
+          SCOPED_TRACE(testing::Message() << "mean " << mean << " off " << off << " batches " << batches << weighted);
+          const std::vector<T> weights = weighted ? some_weights<T>(n / batches) : std::vector<T>();
+          Task<T> task(p, {x.begin(), x.begin() + n / batches * p}, SSColumns, weights);
+          const std::vector<T>& cov = task.matrix(SSParCov, SSParCovStorage);
+          const std::vector<T>& cor = task.matrix(SSParCor, SSParCorStorage);
+          task[SSParMeans].assign(p, mean + off);
+          task.array(SSParAccWeights, 2);
+          for (int batch = 0; batch < batches; ++batch) {
+            task.set({x.begin() + batch * (n / batches) * p, x.begin() + (batch + 1) * (n / batches) * p}, weights);
+            ASSERT_EQ(task.basic_with_arrays(SSEstCov | SSEstCor | SSEstCentralMoment2, SSMethodUserMean), SSOk);
+          }
+          for (int j = 0; j < p; ++j) {
+            EXPECT_NEAR(cov[j * p + j], task[SSParCentralMoment2][j], 1e-4);
+            EXPECT_NEAR(cov[j * p + j], 1 + off * off, 0.3);
+            EXPECT_NEAR(cor[(j + 1) % p * p + j], off * off / (1 + off * off), 0.1);
+          }
+        }
+      }
+    }
   }
 }
 

@@ -1,0 +1,220 @@
+// The threads of a Basic computation. Each folds its share of the observations into moments of its own; these are
+// merged in the order of the threads.
+#pragma once
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <utility>
+
+#include "platform/buffer.hpp"
+#include "platform/parallel.hpp"
+#include "vs/ss/folding.hpp"
+
+namespace qor::vs::ss {
+
+template <class T>
+class Team {
+ public:
+  Team(const Folding<T>& folding, bool matrix, const ThreaderTable* threading)
+      : folding_(folding), matrix_(matrix), threading_(threading) {
+    const std::int64_t p = folding.data.p, n = folding.data.n;
+    work_ = static_cast<__int128>(p) * n * (matrix ? p : 1);
+    threads_ =
+        std::max<std::int64_t>(1, std::int64_t(std::min<__int128>({work_ >> 13, thread_limit(threading), n >> 4})));
+  }
+
+  // All memory of the computation: for all threads, or for one if there is too little. False if there isn't even that.
+  bool reserve(bool resumed) {
+    // No machine has room for a greater matrix.
+    if (matrix_ && folding_.data.p > 1 << 24) return false;
+    if (!reserve_for_threads(resumed)) {
+      threads_ = 1;
+      if (!reserve_for_threads(resumed)) return false;
+    }
+    moments().clear();
+    return true;
+  }
+
+  // What the first thread goes on from, and where everything ends up.
+  Moments<T>& moments() const { return workers_[0].moments; }
+
+  void run() {
+    Moments<T>& all = moments();
+    T* const shared = shares_matrix_ ? std::exchange(all.products, nullptr) : nullptr;
+    if (!all.finds_means()) {
+      folding_.centre = all.slot[mean];
+      for (std::int64_t t = 1; t < threads_; ++t) workers_[t].moments.slot[mean] = all.slot[mean];
+    } else if (shared && (folding_.kernel.averages || folding_.data.n > longest_sum)) {
+      // An observation is near enough to the mean, which nobody knows yet.
+      const T* const w = folding_.weights;
+      const std::int64_t n = folding_.data.n, i = w ? std::find_if(w, w + n, [](T w) { return w != 0; }) - w : 0;
+      folding_.centre = copy(folding_.data, std::min(i, n - 1), 1, centre_).first;
+    }
+    // sum of w (x - m) (x - m)' = sum of w (x - c) (x - c)' - W (m - c) (m - c)', without a centre c = 0
+    const auto add_distance = [&](T factor) {
+      if (!shared || !all.finds_means() || factor == 0) return;
+      add_square(shared, all.leading, all.p, factor,
+                 [&](std::int64_t j) { return all.slot[mean][j] - (folding_.centre ? folding_.centre[j] : 0); });
+    };
+
+    add_distance(all.weight);
+    const auto work = [&](std::int64_t thread, std::int64_t) {
+      if (thread > 0) workers_[thread].moments.clear();
+      fold_share(workers_[thread], thread);
+      if (shared) add_columns(workers_[thread], thread, shared);
+    };
+    if (work_ < worth_waking_threads) {
+      for (std::int64_t t = 0; t < threads_; ++t) work(t, threads_);
+    } else {
+      parallel_threads(threading_, threads_, work);
+    }
+    for (std::int64_t t = 1; t < threads_; ++t) all.merge(workers_[t].moments);
+    add_distance(-all.weight);
+    if (shared) all.products = shared;
+  }
+
+  // Room for p numbers, when all is done.
+  T* scratch() const { return workers_[0].scratch.x; }
+
+ private:
+  // One thread does less work than this sooner than several wake up. It does their shares one after the other, so that
+  // the results are theirs.
+  static constexpr std::int64_t worth_waking_threads = 1 << 19;
+  // So many observations add to the same sums, one after the other. Float sums lose digits with each: those of longer
+  // data are merged in double.
+  static constexpr std::int64_t longest_sum = sizeof(T) == 4 ? 4096 : INT64_MAX;
+  // From here on a single variable is read in stretches side by side.
+  static constexpr std::int64_t long_variable = sizeof(T) == 4 ? longest_sum + 1 : 65536;
+
+  struct Worker {
+    Moments<T> moments;      // of the thread's share, or of a part of it,
+    Moments<double> merged;  // and of the parts before
+    Scratch<T> scratch;
+  };
+
+  // Cuts memory into arrays that begin at lines of the cache. Without memory it only counts the bytes.
+  struct Cutter {
+    std::uintptr_t memory;
+    std::int64_t bytes = 0;
+
+    template <class U>
+    void cut(U*& array, std::int64_t count) {
+      array = memory ? reinterpret_cast<U*>(memory + std::uintptr_t(bytes)) : nullptr;
+      bytes += (count * std::int64_t(sizeof(U)) + 127) / 128 * 128;
+    }
+    template <class U>
+    void cut(Moments<U>& m, const Folding<T>& folding, bool matrix) {
+      m.slots = folding.kernel.slots;
+      m.p = folding.data.p;
+      m.leading = folding.data.registers() * lanes<T>;
+      for (int k = 0; k < slot_count; ++k) {
+        if (k == mean || m.slots >> k & 1) cut(m.slot[k], m.leading);
+      }
+      if (matrix) cut(m.products, m.leading * m.p);
+    }
+  };
+
+  bool reserve_for_threads(bool resumed) {
+    const std::int64_t p = folding_.data.p, n = folding_.data.n, share = n / threads_;
+    // When the matrix outweighs the observations, the threads share one, of which each sums some columns.
+    const bool whole = folding_.kernel.averages || folding_.weights;
+    shares_matrix_ = matrix_ && threads_ > 1 && (whole ? share : std::min(folding_.block, share)) < p;
+    const bool parts = n >= long_variable || (sizeof(T) == 4 && resumed);
+
+    workers_ = Buffer<Worker>({threads_});
+    if (!workers_) return false;
+    const auto cut_all = [&](std::uintptr_t memory) {
+      Cutter cutter{memory};
+      for (std::int64_t t = 0; t < threads_; ++t) {
+        Worker& worker = *new (&workers_[t]) Worker;
+        cutter.cut(worker.moments, folding_, matrix_ && !(shares_matrix_ && t > 0));
+        if (parts) cutter.cut(worker.merged, folding_, matrix_ && !shares_matrix_);
+        const std::int64_t tile = folding_.tile * worker.moments.leading;
+        for (T** room : {&worker.scratch.x, &worker.scratch.deviations, &worker.scratch.scaled}) {
+          if (matrix_ || room == &worker.scratch.x) cutter.cut(*room, tile);
+        }
+      }
+      if (shares_matrix_) cutter.cut(centre_, moments().leading);
+      return cutter.bytes;
+    };
+    memory_ = Buffer<char>({cut_all(0)});
+    if (memory_) cut_all(reinterpret_cast<std::uintptr_t>(memory_.get()));
+    return bool(memory_);
+  }
+
+  void fold_share(Worker& worker, std::int64_t thread) const {
+    const std::int64_t n = folding_.data.n, share = n / threads_;
+    std::int64_t first = thread * share;
+    const std::int64_t end = thread + 1 < threads_ ? first + share : n;
+    const bool alone = folding_.data.p == 1 && !folding_.weights && !matrix_;
+    Moments<T>& part = worker.moments;
+    const auto is_long = [&](std::int64_t count) { return count > longest_sum || (alone && count >= long_variable); };
+    // The ratio is the number of observations, if their weights are equal.
+    const bool goes_on_from_many =
+        part.weight != 0 && !(double(part.weight) * part.weight / part.squares < double(longest_sum));
+    if (!is_long(end - first) && !goes_on_from_many) return folding_(worker.scratch, part, first, end);
+
+    worker.merged.copy(part);
+    while (first < end) {
+      if (alone && is_long(end - first)) {
+        first = fold_stretches(worker, first, end);
+        continue;
+      }
+      const std::int64_t stop = end - first > longest_sum ? first + longest_sum : end;
+      part.clear();
+      folding_(worker.scratch, part, first, stop);
+      worker.merged.add(part);
+      first = stop;
+    }
+    part.copy(worker.merged);
+  }
+
+  // In one variable alone each operation waits for the one before. So eight stretches are read like eight variables,
+  // and merged as the shares of threads are. Returns where the last one ends.
+  std::int64_t fold_stretches(Worker& worker, std::int64_t first, std::int64_t end) const {
+    constexpr int stretches = 8;
+    const std::int64_t length = std::min((end - first) / stretches, longest_sum);
+    const Folding<T> side_by_side({folding_.data.x + first, stretches, length, true}, nullptr, folding_.kernel, false);
+    Moments<T>& part = worker.moments;
+    T sums[slot_count][stretches], x[Factors<T>::most * stretches];
+    Moments<T> all{part.slots, stretches, stretches};
+    for (int k = 0; k < slot_count; ++k) all.slot[k] = sums[k];
+    all.clear();
+    if (!all.finds_means()) std::fill_n(sums[mean], stretches, part.slot[mean][0]);
+    Scratch<T> scratch;
+    scratch.x = x;
+    side_by_side(scratch, all, 0, length);
+
+    first += stretches * length;
+    const std::int64_t left = end - first < stretches ? end : first;
+    for (int j = 0; j < stretches; ++j) {
+      part.weight = part.squares = T(length);
+      for (int k = 0; k < slot_count; ++k) {
+        if (part.slots >> k & 1) part.slot[k][0] = sums[k][j];
+      }
+      if (j == stretches - 1) folding_(worker.scratch, part, first, left);
+      worker.merged.add(part);
+    }
+    return left;
+  }
+
+  void add_columns(Worker& worker, std::int64_t thread, T* products) const {
+    // Columns p sqrt(t / T) to p sqrt((t + 1) / T) of a triangle hold the same number of elements for each t.
+    const auto column = [&](std::int64_t t) {
+      return std::int64_t(double(folding_.data.p) * std::sqrt(double(t) / double(threads_)));
+    };
+    folding_.add_columns(worker.scratch, products, worker.moments.leading, column(thread), column(thread + 1));
+  }
+
+  Folding<T> folding_;
+  const bool matrix_;
+  const ThreaderTable* const threading_;
+  __int128 work_;  // steps, about
+  std::int64_t threads_;
+  bool shares_matrix_ = false;
+  Buffer<Worker> workers_;
+  Buffer<char> memory_;
+  T* centre_ = nullptr;
+};
+
+}  // namespace qor::vs::ss
