@@ -2,20 +2,37 @@
 #include <qor/data_fitting.h>
 
 #include <algorithm>
+#include <functional>
 #include <memory>
 #include <random>
 
 #include "table.hpp"
 
+extern "C" const ThreaderTable* qor_serv_threader_table();
+
 namespace {
 
+using Numbers = std::vector<double>;
+using Construction = decltype(qor_df_kernel_dDFLinearSpline1D)*;
+
+// A partition of points at random distances, or near the places where those of a uniform one are; functions with random
+// values; sites; and room for cubic pieces and results.
 struct Data {
-  std::vector<double> x, sites;
+  int nx, ny;
+  Numbers x, y, sites, c, r, conditions;
   std::vector<std::int64_t> cells;
   DfTask* task = nullptr;
 
-  // Points at random distances, or near the places where those of a uniform partition are.
-  Data(int nx, int count, int partition) : x(nx), sites(count), cells(count) {
+  Data(int nx, int sites, int partition = DfPartitionAny, int ny = 1, int storage = 0)
+      : nx(nx),
+        ny(ny),
+        x(nx),
+        y(std::size_t(nx) * ny),
+        sites(sites),
+        c(4 * y.size(), 0.5),
+        r(sites),
+        conditions(nx),
+        cells(sites) {
     std::mt19937 random(1);
     std::uniform_real_distribution<double> any(0, 1);
     double at = 0;
@@ -23,13 +40,38 @@ struct Data {
       at += any(random);
       x[i] = partition == DfPartitionQuasiUniform ? i + any(random) / 4 : at;
     }
-    for (double& site : sites) site = x.front() + any(random) * (x.back() - x.front());
+    for (double& value : y) value = any(random);
+    for (double& site : this->sites) site = x.front() + any(random) * (x.back() - x.front());
     if (partition == DfPartitionUniform) x[1] = x.back();
-    qor_df_kernel_dNewTask1D(&task, nx, x.data(), partition, 0, nullptr, 0, 1);
+    qor_df_kernel_dNewTask1D(&task, nx, x.data(), partition, ny, y.data(), storage, 1);
+    qor_df_kernel_dEditPPSpline1D(task, 4, 2, DfBcFreeEnd, nullptr, 1, conditions.data(), c.data(), 0);
   }
   ~Data() { qor_df_kernel_DeleteTask(&task); }
   Data(const Data&) = delete;
+
+  void find_cells(int site_hint = 0, const ThreaderTable* threads = nullptr) {
+    qor_df_kernel_dDFSearch1D(task, 0, std::int64_t(sites.size()), sites.data(), site_hint, nullptr, cells.data(),
+                              nullptr, nullptr, threads);
+  }
+  void interpolate(int first, int count, int site_hint = 0, const ThreaderTable* threads = nullptr) {
+    qor_df_kernel_dDFInterpolate1D(task, DfRequestValues, 0, count, sites.data() + first, site_hint, 0, nullptr,
+                                   nullptr, r.data() + first, DfResultsByFunction, nullptr, nullptr, nullptr, nullptr,
+                                   nullptr, nullptr, nullptr, nullptr, nullptr, threads);
+  }
+  // From each site to the one behind it.
+  void integrate(int count, const ThreaderTable* threads = nullptr) {
+    qor_df_kernel_dDFIntegrate1D(task, 0, count, sites.data(), 0, sites.data() + 1, 0, nullptr, nullptr, r.data(),
+                                 DfResultsByFunction, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                 nullptr, threads);
+  }
+  double plain_value(double site) const {
+    const auto piece = std::clamp<std::int64_t>(std::upper_bound(x.begin(), x.end(), site) - x.begin() - 1, 0, nx - 2);
+    return polynomial(&c[4 * piece], site - x[piece]);
+  }
+  static double polynomial(const double* c, double t) { return ((c[3] * t + c[2]) * t + c[1]) * t + c[0]; }
 };
+
+const ThreaderTable* const pool = qor_serv_threader_table();
 
 void add_searches() {
   constexpr int count = 100000;
@@ -38,12 +80,9 @@ void add_searches() {
     for (const auto& [name, partition] :
          {std::pair{"uniform", DfPartitionUniform}, {"quasi", DfPartitionQuasiUniform}, {"hybrid", DfPartitionAny}}) {
       const auto data = std::make_shared<Data>(nx, count, partition);
-      add_benchmark(row + "/" + name, count, [=] {
-        qor_df_kernel_dDFSearch1D(data->task, 0, count, data->sites.data(), 0, nullptr, data->cells.data(), nullptr,
-                                  nullptr, nullptr);
-      });
+      add_benchmark(row + "/" + name, count, [=] { data->find_cells(); });
     }
-    const auto data = std::make_shared<Data>(nx, count, DfPartitionAny);
+    const auto data = std::make_shared<Data>(nx, count);
     add_benchmark(row + "/upper_bound", count, [=] {
       for (int i = 0; i < count; ++i) {
         data->cells[i] = std::upper_bound(data->x.begin(), data->x.end(), data->sites[i]) - data->x.begin();
@@ -52,65 +91,217 @@ void add_searches() {
   }
 }
 
-// A cubic spline at 1,000,000 random sites beside a search and Horner's rule in a plain loop.
+// Ascending sites, where a plain loop walks along.
+void add_sorted() {
+  for (const auto& [count, nx] : {std::pair{1000, 1000000}, {100000, 100000}, {1000000, 1000}}) {
+    const auto data = std::make_shared<Data>(nx, count);
+    std::sort(data->sites.begin(), data->sites.end());
+    const std::string sizes = std::to_string(count) + " in " + std::to_string(nx);
+    add_benchmark("sorted cells, " + sizes + "/hint", count, [=] { data->find_cells(DfSitesSorted); });
+    add_benchmark("sorted cells, " + sizes + "/no hint", count, [=] { data->find_cells(); });
+    const auto walk = [=](auto use) {
+      int at = 0;
+      for (int i = 0; i < count; ++i) {
+        while (at < nx && data->x[at] <= data->sites[i]) ++at;
+        use(i, at);
+      }
+    };
+    add_benchmark("sorted cells, " + sizes + "/plain loop", count,
+                  [=] { walk([&](int i, int at) { data->cells[i] = at; }); });
+    add_benchmark("sorted values, " + sizes + "/hint", count, [=] { data->interpolate(0, count, DfSitesSorted); });
+    add_benchmark("sorted values, " + sizes + "/no hint", count, [=] { data->interpolate(0, count); });
+    add_benchmark("sorted values, " + sizes + "/plain loop", count, [=] {
+      walk([&](int i, int at) {
+        const int piece = std::clamp(at, 1, nx - 1) - 1;
+        data->r[i] = Data::polynomial(&data->c[4 * piece], data->sites[i] - data->x[piece]);
+      });
+    });
+  }
+}
+
+// Values of a cubic spline at random sites, together and one site a call, beside a search and Horner's rule.
 void add_interpolation() {
-  constexpr int count = 1000000;
-  for (const int nx : {100, 10000, 1000000}) {
+  constexpr int count = 100000;
+  for (const int nx : {10, 1000, 100000, 1000000}) {
     const std::string row = "cubic, " + std::to_string(nx) + " points";
-    const auto r = std::make_shared<std::vector<double>>(count), c = std::make_shared<std::vector<double>>(4 * nx, 0.5);
     for (const auto& [name, partition] : {std::pair{"uniform", DfPartitionUniform}, {"any", DfPartitionAny}}) {
       const auto data = std::make_shared<Data>(nx, count, partition);
-      qor_df_kernel_iEditVal(data->task, DfFieldFunctionCount, 1);
-      qor_df_kernel_dEditPPSpline1D(data->task, 4, 0, 0, nullptr, 0, nullptr, c->data(), 0);
-      add_benchmark(row + "/" + name, count, [=] {
-        qor_df_kernel_dDFInterpolate1D(data->task, DfRequestValues, 0, count, data->sites.data(), 0, 0, nullptr,
-                                       nullptr, r->data(), DfResultsByFunction, nullptr, nullptr, nullptr, nullptr,
-                                       nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
-      });
+      add_benchmark(row + "/" + name, count, [=] { data->interpolate(0, count); });
     }
-    const auto data = std::make_shared<Data>(nx, count, DfPartitionAny);
-    add_benchmark(row + "/plain loop", count, [=] {
-      const double *x = data->x.data(), *sites = data->sites.data();
+    const auto uniform = std::make_shared<Data>(nx, count, DfPartitionUniform);
+    add_benchmark(row + "/plain uniform", count, [=] {
+      const double first = uniform->x[0], step = (uniform->x[1] - first) / (nx - 1), scale = 1 / step;
       for (int i = 0; i < count; ++i) {
-        const auto piece = std::clamp<std::int64_t>(std::upper_bound(x, x + nx, sites[i]) - x - 1, 0, nx - 2);
-        const double t = sites[i] - x[piece], *k = c->data() + 4 * piece;
-        (*r)[i] = ((k[3] * t + k[2]) * t + k[1]) * t + k[0];
+        const int piece = std::clamp(int((uniform->sites[i] - first) * scale), 0, nx - 2);
+        uniform->r[i] = Data::polynomial(&uniform->c[4 * piece], uniform->sites[i] - (piece * step + first));
+      }
+    });
+    const auto data = std::make_shared<Data>(nx, count);
+    add_benchmark(row + "/plain any", count, [=] {
+      for (int i = 0; i < count; ++i) data->r[i] = data->plain_value(data->sites[i]);
+    });
+    add_benchmark(row + "/one a call", count, [=] {
+      for (int i = 0; i < count; ++i) data->interpolate(i, 1);
+    });
+  }
+}
+
+// Integrals between random limits, beside a loop over the pieces between them.
+void add_integrals() {
+  for (const int nx : {10, 1000, 1000000}) {
+    const int count = nx == 1000000 ? 1000 : 100000;
+    const auto data = std::make_shared<Data>(nx, count + 1);
+    const std::string row = "integrals over " + std::to_string(nx);
+    add_benchmark(row + "/library", count, [=] { data->integrate(count); });
+    add_benchmark(row + "/plain loop", count, [=] {
+      const double* x = data->x.data();
+      const auto part = [&](std::int64_t piece, double t) {
+        const double* c = &data->c[4 * piece];
+        return (((c[3] / 4 * t + c[2] / 3) * t + c[1] / 2) * t + c[0]) * t;
+      };
+      for (int i = 0; i < count; ++i) {
+        const auto [from, to] = std::minmax(data->sites[i], data->sites[i + 1]);
+        std::int64_t piece = std::upper_bound(x, x + nx, from) - x - 1;
+        double sum = -part(piece, from - x[piece]);
+        for (; piece < nx - 2 && x[piece + 1] <= to; ++piece) sum += part(piece, x[piece + 1] - x[piece]);
+        sum += part(piece, to - x[piece]);
+        data->r[i] = data->sites[i] <= data->sites[i + 1] ? sum : -sum;
       }
     });
   }
 }
 
-// Natural splines of 100 functions, together and one after the other.
-void add_natural() {
-  constexpr int nx = 10000, ny = 100;
-  const auto y = std::make_shared<std::vector<double>>(nx * ny), c = std::make_shared<std::vector<double>>(4 * nx * ny);
-  std::mt19937 random(2);
-  for (double& value : *y) value = double(random()) / 1e9;
-  const auto data = std::make_shared<Data>(nx, 1, DfPartitionAny);
-  for (const int together : {ny, 1}) {
-    add_benchmark(std::string("natural, 100 functions/") + (together == 1 ? "one by one" : "together"), nx * ny, [=] {
-      for (int j = 0; j < ny; j += together) {
-        qor_df_kernel_iEditVal(data->task, DfFieldFunctionCount, together);
-        qor_df_kernel_dEditPtr(data->task, DfFieldFunctions, y->data() + j * nx);
-        qor_df_kernel_dEditPPSpline1D(data->task, 4, 0, DfBcFreeEnd, nullptr, 0, nullptr, c->data() + 4 * j * (nx - 1),
-                                      0);
-        qor_df_kernel_dDFNaturalCubicSpline1D(data->task, 0, 0, nullptr);
-      }
-    });
+void plain_linear(const double* x, const double* y, int nx, double* c) {
+  for (int i = 0; i < nx - 1; ++i) c[2 * i] = y[i], c[2 * i + 1] = (y[i + 1] - y[i]) / (x[i + 1] - x[i]);
+}
+
+void plain_pieces(const double* x, const double* y, const double* d, int nx, double* c) {
+  for (int i = 0; i < nx - 1; ++i, c += 4) {
+    const double h = 1 / (x[i + 1] - x[i]), m = (y[i + 1] - y[i]) * h;
+    c[0] = y[i];
+    c[1] = d[i];
+    c[2] = (3 * m - 2 * d[i] - d[i + 1]) * h;
+    c[3] = (d[i] + d[i + 1] - 2 * m) * h * h;
   }
+}
+
+void plain_natural(const double* x, const double* y, int nx, double* c) {
+  Numbers above(nx), d(nx);
+  double pivot = 2;
+  above[0] = 0.5;
+  d[0] = 1.5 * (y[1] - y[0]) / (x[1] - x[0]);
+  for (int i = 1; i < nx; ++i) {
+    const bool last = i == nx - 1;
+    const double h = last ? 0 : 1 / (x[i + 1] - x[i]), g = 1 / (x[i] - x[i - 1]);
+    pivot = 2 * (g + h) - g * above[i - 1];
+    above[i] = h / pivot;
+    d[i] = (3 * ((last ? 0 : (y[i + 1] - y[i]) * h * h) + (y[i] - y[i - 1]) * g * g) - g * d[i - 1]) / pivot;
+  }
+  for (int i = nx - 2; i >= 0; --i) d[i] -= above[i] * d[i + 1];
+  plain_pieces(x, y, d.data(), nx, c);
+}
+
+void add_constructions() {
+  struct {
+    const char* name;
+    Construction construct;
+    int order;
+    std::function<void(Data&)> plain;
+  } kinds[] = {
+      {"linear", qor_df_kernel_dDFLinearSpline1D, 2,
+       [](Data& d) { plain_linear(d.x.data(), d.y.data(), d.nx, d.c.data()); }},
+      {"Hermite", qor_df_kernel_dDFHermiteCubicSpline1D, 4,
+       [](Data& d) { plain_pieces(d.x.data(), d.y.data(), d.conditions.data(), d.nx, d.c.data()); }},
+      {"natural", qor_df_kernel_dDFNaturalCubicSpline1D, 4,
+       [](Data& d) { plain_natural(d.x.data(), d.y.data(), d.nx, d.c.data()); }},
+      {"Akima", qor_df_kernel_dDFAkimaCubicSpline1D, 4, {}},
+  };
+  for (const auto& kind : kinds) {
+    for (const int nx : {10, 1000, 100000}) {
+      const std::string row = std::string(kind.name) + ", " + std::to_string(nx) + " points";
+      const auto add = [&](const char* column, int ny, int storage, const ThreaderTable* threads) {
+        const auto data = std::make_shared<Data>(nx, 0, 0, ny, storage);
+        qor_df_kernel_iEditVal(data->task, DfFieldSplineOrder, kind.order);
+        add_benchmark(row + "/" + column, nx * ny,
+                      [=, construct = kind.construct] { construct(data->task, 0, 0, threads); });
+      };
+      add("one", 1, 0, nullptr);
+      add("on threads", 1, 0, pool);
+      if (nx <= 10000) {
+        add("100 by rows", 100, DfStorageRows, nullptr);
+        add("100 by columns", 100, DfStorageColumns, nullptr);
+      }
+      if (!kind.plain) continue;
+      const auto data = std::make_shared<Data>(nx, 0);
+      add_benchmark(row + "/plain loop", nx, [=, plain = kind.plain] { plain(*data); });
+    }
+  }
+}
+
+// What is worth no thread, and what is: with the ready-made pool a call should never take longer.
+void add_threads() {
+  for (const int count : {100, 1000, 10000, 100000, 1000000}) {
+    const auto data = std::make_shared<Data>(1000, count + 1);
+    for (const ThreaderTable* threads : {static_cast<const ThreaderTable*>(nullptr), pool}) {
+      const std::string number = std::to_string(count), column = threads ? "/pool" : "/one";
+      add_benchmark("cells of " + number + " sites" + column, count, [=] { data->find_cells(0, threads); });
+    }
+    for (const ThreaderTable* threads : {static_cast<const ThreaderTable*>(nullptr), pool}) {
+      const std::string number = std::to_string(count), column = threads ? "/pool" : "/one";
+      add_benchmark(number + " values" + column, count, [=] { data->interpolate(0, count, 0, threads); });
+    }
+    for (const ThreaderTable* threads : {static_cast<const ThreaderTable*>(nullptr), pool}) {
+      const std::string number = std::to_string(count), column = threads ? "/pool" : "/one";
+      add_benchmark(number + " integrals" + column, count, [=] { data->integrate(count, threads); });
+    }
+  }
+}
+
+// A natural spline of 10 points from task to value.
+void add_small() {
+  const auto data = std::make_shared<Data>(10, 1);
+  add_benchmark("10 points, task to value/library", 1, [=] {
+    DfTask* task;
+    qor_df_kernel_dNewTask1D(&task, 10, data->x.data(), 0, 1, data->y.data(), 0, 1);
+    qor_df_kernel_dEditPPSpline1D(task, 4, 2, DfBcFreeEnd, nullptr, 0, nullptr, data->c.data(), 0);
+    qor_df_kernel_dDFNaturalCubicSpline1D(task, 0, 0, nullptr);
+    std::swap(task, data->task);
+    data->interpolate(0, 1);
+    std::swap(task, data->task);
+    qor_df_kernel_DeleteTask(&task);
+  });
+  add_benchmark("10 points, task to value/plain loop", 1, [=] {
+    plain_natural(data->x.data(), data->y.data(), 10, data->c.data());
+    data->r[0] = data->plain_value(data->sites[0]);
+  });
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
+  const struct {
+    void (*add)();
+    Table table;
+  } tables[] = {
+      {add_searches, {"ns/site", {"uniform", "quasi", "hybrid", "upper_bound"}, {{"hybrid", "upper_bound"}}}},
+      {add_sorted, {"ns/site", {"hint", "no hint", "plain loop"}, {{"hint", "plain loop"}}}},
+      {add_interpolation,
+       {"ns/site",
+        {"uniform", "plain uniform", "any", "plain any", "one a call"},
+        {{"uniform", "plain uniform"}, {"any", "plain any"}}}},
+      {add_integrals, {"ns/pair", {"library", "plain loop"}, {{"library", "plain loop"}}}},
+      {add_constructions,
+       {"ns/point",
+        {"one", "plain loop", "100 by rows", "100 by columns", "on threads"},
+        {{"one", "plain loop"}, {"100 by columns", "100 by rows"}}}},
+      {add_small, {"ns", {"library", "plain loop"}, {{"library", "plain loop"}}}},
+      {add_threads, {"ns/item", {"one", "pool"}, {{"pool", "one"}}}},
+  };
   benchmark::Initialize(&argc, argv);
-  add_searches();
-  add_interpolation();
-  add_natural();
-  Table cells("ns/site, 1 thread", {"uniform", "quasi", "hybrid", "upper_bound"}, {{"hybrid", "upper_bound"}});
-  benchmark::RunSpecifiedBenchmarks(&cells, "^cells");
-  Table values("", {"uniform", "any", "plain loop"}, {{"any", "plain loop"}});
-  benchmark::RunSpecifiedBenchmarks(&values, "^cubic");
-  Table splines("ns/point", {"together", "one by one"}, {{"together", "one by one"}});
-  benchmark::RunSpecifiedBenchmarks(&splines, "^natural");
+  for (auto [add, table] : tables) {
+    add();
+    benchmark::RunSpecifiedBenchmarks(&table);
+    benchmark::ClearRegisteredBenchmarks();
+    std::puts("");
+  }
 }

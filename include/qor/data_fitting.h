@@ -84,6 +84,14 @@ enum DfBcType {
   DfBcMiddle = 128 /* quadratic splines: conditions[0] is the value in the middle of the first interval */
 };
 
+/* What the internal conditions are. */
+enum DfIcType {
+  DfIcNone = 0,
+  DfIcValues = 1,     /* derivatives at the inner points */
+  DfIcKnots = 8,      /* knots, one between each two points */
+  DfIcEvenKnots = 12, /* the first and the last of equally spaced knots */
+};
+
 /* Creates a task over nx ascending points x and ny functions with the values y. Integers that go through addresses
    (cells of sites, answers of qor_df_kernel_iQueryVal) are 64 bits wide when wide_integers is not 0, else 32. */
 int32_t qor_df_kernel_dNewTask1D(DfTask** task, int64_t nx, const double* x, int64_t partition_hint, int64_t ny,

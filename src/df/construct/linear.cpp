@@ -1,6 +1,6 @@
 // Linear splines: the value at each point and the slope to the next.
-#include "df/construct/blocks.hpp"
 #include "df/construct/ends.hpp"
+#include "df/construct/interval_blocks.hpp"
 
 namespace qor::df {
 namespace {

@@ -2,8 +2,8 @@
 // Hyman, or given by the caller (Hermite).
 #include <cmath>
 
-#include "df/construct/blocks.hpp"
 #include "df/construct/cubic.hpp"
+#include "df/construct/interval_blocks.hpp"
 
 namespace qor::df {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "df/construct/ends.hpp"
 #include "df/construct/system.hpp"
-#include "df/task/spline.hpp"
+#include "df/task/pieces.hpp"
 
 namespace qor::df {
 namespace {

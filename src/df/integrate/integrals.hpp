@@ -8,7 +8,7 @@
 // The order of the operations decides the last bits, so it is the same everywhere; with_callbacks names the sums that
 // go by pairs instead of functions, whose roundings differ a little.
 #pragma once
-#include "df/task/spline.hpp"
+#include "df/task/pieces.hpp"
 
 namespace qor::df {
 
@@ -222,25 +222,59 @@ struct StepIntegral : Function<T> {
   }
 };
 
-// Calls use(sums) with the sums of a function's kind.
-template <class T, class Use>
-auto with_integral(Kind kind, const Function<T>& function, Use use) {
-  switch (kind) {
-    case Kind::Linear:
-      return use(ByAntiderivative<T, LinearKind<T>>(function));
-    case Kind::Cubic:
-      return use(ByAntiderivative<T, CubicKind<T>>(function));
-    case Kind::Quadratic:
-      return use(QuadraticIntegral<T>(function));
-    case Kind::Knots:
-      return use(KnotsIntegral<T>(function));
-    case Kind::StepLeft:
-      return use(StepIntegral<T, 0>(function));
-    case Kind::StepRight:
-      return use(StepIntegral<T, 1>(function));
-    default:
-      return use(GeneralIntegral<T>(function));
+// Where an integral goes: from a place on the piece `first` to one on the piece `last`.
+template <class T>
+struct Range {
+  T from, to;
+  std::int64_t first, last;
+};
+
+// The functions of a task, ready to be integrated.
+template <class T>
+class Integrals {
+ public:
+  Integrals(const DfTask& task, Kind kind, bool with_callbacks)
+      : task_(task), kind_(kind), pieces_(task, kind), with_callbacks_(with_callbacks) {}
+
+  const Pieces<T>& pieces() const { return pieces_; }
+  const Points<T>& points() const { return pieces_.points(); }
+  std::int64_t functions() const { return function_count(task_); }
+  bool may_know_peaks() const { return on_intervals(kind_) && !with_callbacks_ && !points().uniform; }
+  void know_peaks() { with_peaks_ = true; }
+
+  // Calls use(integral) with the sums of a function's kind.
+  template <class Use>
+  void with(std::int64_t j, Use use) const {
+    const bool coefficients_there = has_coefficients(kind_) && task_.coeff.at;
+    const Function<T> function = {.pieces = pieces_,
+                                  .c = coefficients_there ? coefficients<T>(task_, j) : nullptr,
+                                  .terms = task_.order,
+                                  .y = has_coefficients(kind_) ? Values<T>{} : values<T>(task_, j),
+                                  .with_callbacks = with_callbacks_,
+                                  .with_peaks = with_peaks_};
+    switch (kind_) {
+      case Kind::Linear:
+        return use(ByAntiderivative<T, LinearKind<T>>(function));
+      case Kind::Cubic:
+        return use(ByAntiderivative<T, CubicKind<T>>(function));
+      case Kind::Quadratic:
+        return use(QuadraticIntegral<T>(function));
+      case Kind::Knots:
+        return use(KnotsIntegral<T>(function));
+      case Kind::StepLeft:
+        return use(StepIntegral<T, 0>(function));
+      case Kind::StepRight:
+        return use(StepIntegral<T, 1>(function));
+      default:
+        return use(GeneralIntegral<T>(function));
+    }
   }
-}
+
+ private:
+  const DfTask& task_;
+  Kind kind_;
+  Pieces<T> pieces_;
+  bool with_callbacks_, with_peaks_ = false;
+};
 
 }  // namespace qor::df

@@ -2,23 +2,25 @@
 #pragma once
 #include <cmath>
 
-#include "df/task/spline.hpp"
+#include "df/task/pieces.hpp"
 
 namespace qor::df {
 
 constexpr int block_sites = 64;
 
-// What each site is evaluated by: a piece and the distance from its origin; for step functions and look-ups a point.
+// What each site is evaluated by: a piece and the distance from its beginning; for step functions and look-ups the
+// point whose value it has.
 template <class T>
 struct Places {
-  std::int64_t index[block_sites];
+  std::int64_t piece[block_sites];
   T distance[block_sites];
+  bool one_piece = false;  // all lie on the first one's
 };
 
 // The derivative of an order of c[0] + c[1] t + ... by Horner's rule; every coefficient is multiplied by its exponents
 // first.
 template <class T>
-inline T polynomial(const T* c, std::int64_t terms, std::int64_t order, T t) {
+[[gnu::always_inline]] inline T polynomial(const T* c, std::int64_t terms, std::int64_t order, T t) {
   const auto coefficient = [&](std::int64_t power) {
     T factor = c[power];
     for (std::int64_t k = power; k > power - order; --k) factor *= T(k);
@@ -35,18 +37,37 @@ class Evaluator {
   Evaluator(const DfTask& task, Kind kind)
       : task_(task), kind_(kind), terms_(has_coefficients(kind) ? task.order : 1), pieces_(task, kind) {}
 
+  const Pieces<T>& pieces() const { return pieces_; }
   const Points<T>& points() const { return pieces_.points(); }
 
   // Finds the places of n sites from their cells, 0 to nx. Only a look-up can fail: at a site that is no point.
   DfStatus place(const T* site, const std::int64_t* cell, int n, Places<T>& places) const {
+    if (on_intervals(kind_)) {
+      place_on_intervals(site, cell, n, places);
+      return DfOk;
+    }
     for (int i = 0; i < n; ++i) {
-      std::int64_t& index = places.index[i];
-      index = kind_ == Kind::LookUp ? match(site[i], cell[i]) : pieces_.find(site[i], cell[i]);
-      if (index < 0) return DfNoSuchPoint;
-      if (kind_ == Kind::StepRight && site[i] == points().last()) index = points().nx - 1;
-      places.distance[i] = site[i] - points()[index];
+      std::int64_t& piece = places.piece[i];
+      piece = kind_ == Kind::LookUp ? match(site[i], cell[i]) : pieces_.find_value(site[i], cell[i]);
+      if (piece < 0) return DfNoSuchPoint;
+      places.distance[i] = site[i] - points()[piece];
     }
     return DfOk;
+  }
+
+  // Whether the places follow from the sites alone, faster than by way of their cells.
+  bool needs_no_cells() const { return points().uniform && on_intervals(kind_) && points().nx <= (1 << 24); }
+  void place(const T* site, int n, Places<T>& places) const {
+    const Points<T> x = points();
+    const T most = T(x.nx - 2);
+    for (int i = 0; i < n; ++i) {
+      T position = (site[i] - x.x[0]) * x.reciprocal_step;
+      position = position > 0 ? position : 0;
+      const auto piece = static_cast<std::int32_t>(position < most ? position : most);
+      places.piece[i] = piece;
+      places.distance[i] = site[i] - (T(piece) * x.step + x.x[0]);
+    }
+    places.one_piece = all_on_one(places, n);
   }
 
   // Right of a uniform partition, pieces that are continued for a callback's neighbour count from the stored end.
@@ -56,34 +77,65 @@ class Evaluator {
     for (int i = 0; i < n; ++i) places.distance[i] = site[i] - origin;
   }
 
-  // The derivative of an order, 0 for the value; false, with nothing written, when it is 0 everywhere.
-  bool evaluate(const Places<T>& places, int n, std::int64_t function, std::int64_t order, T* result) const {
-    if (order >= terms_) return false;
+  // Writes the derivative of an order, 0 for the value, at each place: result[0], result[stride] and so on.
+  void evaluate(const Places<T>& places, int n, std::int64_t function, std::int64_t order, T* result,
+                std::int64_t stride) const {
+    if (order >= terms_) {
+      for (int i = 0; i < n; ++i) result[i * stride] = 0;
+      return;
+    }
     if (!has_coefficients(kind_)) {
       const Values<T> y = values<T>(task_, function);
-      for (int i = 0; i < n; ++i) result[i] = y[places.index[i]];
-      return true;
+      for (int i = 0; i < n; ++i) result[i * stride] = y[places.piece[i]];
+      return;
     }
-    const T* c = coefficients<T>(task_, function);
-    const auto all = [&](std::int64_t terms, std::int64_t order) {
-      for (int i = 0; i < n; ++i) result[i] = polynomial(c + terms * places.index[i], terms, order, places.distance[i]);
-    };
     // The usual cases with their numbers known to the compiler.
+    const T* c = coefficients<T>(task_, function);
     if (terms_ == 4 && order == 0) {
-      all(4, 0);
+      evaluate_pieces(places, n, c, 4, 0, result, stride);
     } else if (terms_ == 4 && order == 1) {
-      all(4, 1);
+      evaluate_pieces(places, n, c, 4, 1, result, stride);
     } else if (terms_ == 2 && order == 0) {
-      all(2, 0);
+      evaluate_pieces(places, n, c, 2, 0, result, stride);
     } else if (terms_ == 3 && order == 0) {
-      all(3, 0);
+      evaluate_pieces(places, n, c, 3, 0, result, stride);
     } else {
-      all(terms_, order);
+      evaluate_pieces(places, n, c, terms_, order, result, stride);
     }
-    return true;
   }
 
  private:
+  static bool all_on_one(const Places<T>& places, int n) {
+    const std::int64_t *begin = places.piece, *end = begin + n, first = *begin;
+    return n > 0 && end[-1] == first && std::all_of(begin, end, [=](std::int64_t piece) { return piece == first; });
+  }
+
+  void place_on_intervals(const T* site, const std::int64_t* cell, int n, Places<T>& places) const {
+    const Points<T> x = points();
+    for (int i = 0; i < n; ++i) places.piece[i] = std::clamp<std::int64_t>(cell[i], 1, x.nx - 1) - 1;
+    places.one_piece = all_on_one(places, n);
+    if (places.one_piece) {
+      const T begin = x[places.piece[0]];
+      for (int i = 0; i < n; ++i) places.distance[i] = site[i] - begin;
+    } else if (x.uniform) {
+      for (int i = 0; i < n; ++i) places.distance[i] = site[i] - (T(places.piece[i]) * x.step + x.x[0]);
+    } else {
+      for (int i = 0; i < n; ++i) places.distance[i] = site[i] - x.x[places.piece[i]];
+    }
+  }
+
+  [[gnu::always_inline]] static void evaluate_pieces(const Places<T>& places, int n, const T* c, std::int64_t terms,
+                                                     std::int64_t order, T* result, std::int64_t stride) {
+    if (places.one_piece && stride == 1) {
+      const T* piece = c + terms * places.piece[0];
+      for (int i = 0; i < n; ++i) result[i] = polynomial(piece, terms, order, places.distance[i]);
+      return;
+    }
+    for (int i = 0; i < n; ++i) {
+      result[i * stride] = polynomial(c + terms * places.piece[i], terms, order, places.distance[i]);
+    }
+  }
+
   // The point that a site stands for, or -1. Points of a uniform partition are rounded, so there the nearer neighbour
   // counts if it is close enough.
   std::int64_t match(T s, std::int64_t cell) const {

@@ -1,16 +1,15 @@
 // Interpolation: blocks of sites are searched, evaluated and laid out.
 #include "df/interp/evaluate.hpp"
+#include "df/search/grid.hpp"
 #include "df/search/search.hpp"
-#include "df/task/blocks.hpp"
 #include "df/task/scratch.hpp"
+#include "df/task/site_blocks.hpp"
 
 namespace qor::df {
 namespace {
 
 template <class T>
 using InterpCallback = std::conditional_t<std::is_same_v<T, double>, dDfInterpCallBack, sDfInterpCallBack>;
-
-enum Side { Left, Inside, Right };
 
 template <class T>
 struct Request {
@@ -26,7 +25,16 @@ struct Request {
   void* parameters[3];
   SearchCallback<T> search_callback;
   void* search_parameters;
+
+  bool grid() const { return site_hint & DfSitesUniform; }
+  bool cells_given() const { return request == DfRequestAtCells; }
+  bool cells_wanted() const { return request & DfRequestCells; }
 };
+
+// An integer of the caller's, in the task's width.
+std::int64_t integer(const DfTask& task, const void* array, std::int64_t i) {
+  return task.int_width ? static_cast<const std::int64_t*>(array)[i] : static_cast<const std::int32_t*>(array)[i];
+}
 
 template <class T>
 class Interpolation {
@@ -39,20 +47,15 @@ class Interpolation {
         evaluator_(task, kind),
         functions_(function_count(task)) {
     grouped_ = q_.callback[Left] || q_.callback[Inside] || q_.callback[Right];
-    for (std::int64_t k = 0; k < q_.ndorder; ++k) orders_ += integer(q_.dorder, k) != 0;
+    for (std::int64_t k = 0; k < q_.ndorder; ++k) orders_ += integer(task, q_.dorder, k) != 0;
     value_only_ = orders_ == 0;
     orders_ = std::max<std::int64_t>(orders_, 1);
     if (needs_scale(search_.method)) search_.scalar = search_scale(evaluator_.points());
-    if (grid()) step_ = q_.count > 1 ? (q_.site[1] - q_.site[0]) / T(q_.count - 1) : 0;
   }
 
   int run(const ThreaderTable* threading);
-  int one_site();
 
  private:
-  bool grid() const { return q_.site_hint & DfSitesUniform; }
-  bool cells_given() const { return q_.request == DfRequestAtCells; }
-  bool cells_wanted() const { return q_.request & DfRequestCells; }
   bool direct() const { return q_.result_hint == DfResultsByFunction; }
   // A block's results where they can't be written to their place at once: those to be laid out otherwise, and what a
   // callback writes.
@@ -60,11 +63,8 @@ class Interpolation {
   std::int64_t staged() const { return direct() ? 0 : results(); }
   std::int64_t scratch() const { return staged() + (grouped_ ? results() : 0); }
 
-  std::int64_t integer(const void* array, std::int64_t i) const {
-    return task_.int_width ? static_cast<const std::int64_t*>(array)[i] : static_cast<const std::int32_t*>(array)[i];
-  }
   bool wanted(std::int64_t order) const {
-    return value_only_ ? order == 0 : order < q_.ndorder && integer(q_.dorder, order) != 0;
+    return value_only_ ? order == 0 : order < q_.ndorder && integer(task_, q_.dorder, order) != 0;
   }
 
   // Where a block's results go: function j, site i and slot m at values[j * stride + i * orders + m].
@@ -83,8 +83,9 @@ class Interpolation {
   int block(std::int64_t first, int count, T* scratch, std::int64_t& cursor) const;
   int blocks(std::int64_t first, std::int64_t end, T* scratch) const;
   void split(const T* site, int count, std::int64_t first, Group (&groups)[3]) const;
-  int evaluate(const T* site, const std::int64_t* cell, int count, const int* position, Side side, Target target) const;
-  int call(const Group& group, Side side, const Places<T>& places, T* results, Target target) const;
+  int groups(const T* site, int count, std::int64_t first, T* results, Target target, std::int64_t& cursor) const;
+  DfStatus evaluate(const Places<T>& places, int count, const int* position, Target target) const;
+  int call(const Group& group, Side side, T* results, Target target) const;
   void store_cells(const std::int64_t* cell, int count, const int* position, std::int64_t first) const;
   void lay_out(std::int64_t first, int count, const T* staging) const;
 
@@ -97,14 +98,13 @@ class Interpolation {
   bool grouped_;             // a callback stands for some of the sites
   std::int64_t orders_ = 0;  // results for each site and function
   bool value_only_;
-  T step_ = 0;  // between sites that are given by their ends
 };
 
 // By place; sites that are said to be sorted are cut into three runs instead.
 template <class T>
 void Interpolation<T>::split(const T* site, int count, std::int64_t first, Group (&groups)[3]) const {
   const T begin = evaluator_.points().first(), end = evaluator_.points().last();
-  const bool sorted = search_.method == Method::Sorted && !cells_given();
+  const bool sorted = search_.method == Method::Sorted && !q_.cells_given();
   int run = Left;
   for (int i = 0; i < count; ++i) {
     const T s = site[i];
@@ -119,7 +119,7 @@ void Interpolation<T>::split(const T* site, int count, std::int64_t first, Group
     group.position[group.count] = i;
     std::int64_t& cell = group.cell[group.count++];
     cell = side == Left ? 0 : task_.nx;
-    if (side == Inside && cells_given()) cell = integer(q_.cell, first + i);
+    if (side == Inside && q_.cells_given()) cell = integer(task_, q_.cell, first + i);
   }
 }
 
@@ -135,15 +135,13 @@ void Interpolation<T>::store_cells(const std::int64_t* cell, int count, const in
   }
 }
 
-// Hands a group to its callback, which sees pieces; those of step functions and look-ups need a word of their own.
+// Hands a group to its callback.
 template <class T>
-int Interpolation<T>::call(const Group& group, Side side, const Places<T>& places, T* results, Target target) const {
+int Interpolation<T>::call(const Group& group, Side side, T* results, Target target) const {
   const std::int64_t count = group.count;
   std::int64_t piece[block_sites];
   for (int i = 0; i < count; ++i) {
-    piece[i] = kind_ == Kind::LookUp                      ? group.cell[i]
-               : kind_ == Kind::StepLeft && side != Right ? std::max<std::int64_t>(group.cell[i] - 1, 0)
-                                                          : places.index[i];
+    piece[i] = evaluator_.pieces().find_for_caller(group.site[i], group.cell[i], side);
   }
   std::fill_n(results, functions_ * count * orders_, T(0));
   const int status = q_.callback[side](&count, piece, group.site, results, q_.parameters[side], nullptr);
@@ -157,23 +155,22 @@ int Interpolation<T>::call(const Group& group, Side side, const Places<T>& place
 }
 
 template <class T>
-int Interpolation<T>::evaluate(const T* site, const std::int64_t* cell, int count, const int* position, Side side,
-                               Target target) const {
-  Places<T> places;
-  if (const DfStatus status = evaluator_.place(site, cell, count, places)) return status;
-  if (grouped_ && side == Right) evaluator_.continue_last_piece(site, count, places);
+DfStatus Interpolation<T>::evaluate(const Places<T>& places, int count, const int* position, Target target) const {
   if (kind_ == Kind::LookUp) {
     if (orders_ != 1) return DfLookUpDerivative;
     if (!wanted(0)) return DfLookUpNothing;
   }
-  const std::int64_t known = std::max<std::int64_t>(value_only_ ? 1 : q_.ndorder, 1);
   for (std::int64_t j = 0; j < functions_; ++j) {
     T* values = target.values + j * target.stride;
-    for (std::int64_t order = 0, slot = 0; order < known && slot < orders_; ++order) {
+    for (std::int64_t order = 0, slot = 0; slot < orders_; ++order) {
       if (!wanted(order)) continue;
-      T result[block_sites];
-      if (!evaluator_.evaluate(places, count, j, order, result)) break;
-      for (int i = 0; i < count; ++i) values[(position ? position[i] : i) * orders_ + slot] = result[i];
+      if (position) {
+        T result[block_sites];
+        evaluator_.evaluate(places, count, j, order, result, 1);
+        for (int i = 0; i < count; ++i) values[position[i] * orders_ + slot] = result[i];
+      } else {
+        evaluator_.evaluate(places, count, j, order, values + slot, orders_);
+      }
       ++slot;
     }
   }
@@ -195,53 +192,69 @@ void Interpolation<T>::lay_out(std::int64_t first, int count, const T* staging) 
   }
 }
 
+// The sites of a block by place, each group by its callback if there is one.
+template <class T>
+int Interpolation<T>::groups(const T* site, int count, std::int64_t first, T* results, Target target,
+                             std::int64_t& cursor) const {
+  Group groups[3];
+  split(site, count, first, groups);
+  int status = DfOk;
+  for (const Side side : {Left, Inside, Right}) {
+    Group& group = groups[side];
+    if (group.count == 0) continue;
+    if (side == Inside && !q_.cells_given()) {
+      if (const int found = find_block(search_, group.site, group.count, group.cell, cursor); found < 0) return found;
+    }
+    if (q_.cells_wanted()) store_cells(group.cell, group.count, group.position, first);
+    if (!q_.r) continue;
+    if (kind_ == Kind::LookUp && side != Inside) return DfNoSuchPoint;
+    if (side == Inside) {  // a caller's cells, and that of a NaN, may be any
+      for (int i = 0; i < group.count; ++i) group.cell[i] = std::clamp<std::int64_t>(group.cell[i], 1, task_.nx - 1);
+    }
+    Places<T> places;
+    status = evaluator_.place(group.site, group.cell, group.count, places);
+    if (status == DfOk && q_.callback[side]) {
+      status = call(group, side, results, target);
+    } else if (status == DfOk) {
+      if (side == Right) evaluator_.continue_last_piece(group.site, group.count, places);
+      status = evaluate(places, group.count, group.position, target);
+    }
+    if (status < 0) return status;
+  }
+  return status;
+}
+
 template <class T>
 int Interpolation<T>::block(std::int64_t first, int count, T* scratch, std::int64_t& cursor) const {
   T generated[block_sites];
   const T* site = q_.site + first;
-  if (grid()) {
-    for (int i = 0; i < count; ++i) generated[i] = (T(i) + T(first)) * step_ + q_.site[0];
+  if (q_.grid()) {
+    Grid<T>(Grid<T>::Interpolation, q_.site, q_.count).write(first, count, generated);
     site = generated;
   }
   Target target = {q_.r + first * orders_, q_.count * orders_};
   if (!direct()) target = {scratch, count * orders_};
-  if (q_.r) {
-    for (std::int64_t j = 0; j < functions_; ++j) std::fill_n(target.values + j * target.stride, count * orders_, T(0));
-  }
 
   int status = DfOk;
-  if (!grouped_) {
+  if (grouped_) {
+    status = groups(site, count, first, scratch + staged(), target, cursor);
+  } else if (q_.r && search_.method == Method::Uniform && !q_.cells_wanted() && evaluator_.needs_no_cells()) {
+    Places<T> places;
+    evaluator_.place(site, count, places);
+    status = evaluate(places, count, nullptr, target);
+  } else {
     std::int64_t cell[block_sites];
-    if (cells_given()) {
-      for (int i = 0; i < count; ++i) cell[i] = std::clamp<std::int64_t>(integer(q_.cell, first + i), 0, task_.nx);
+    if (q_.cells_given()) {
+      for (int i = 0; i < count; ++i)
+        cell[i] = std::clamp<std::int64_t>(integer(task_, q_.cell, first + i), 0, task_.nx);
     } else {
       if (const int found = find_block(search_, site, count, cell, cursor); found < 0) return found;
-      if (cells_wanted()) store_cells(cell, count, nullptr, first);
+      if (q_.cells_wanted()) store_cells(cell, count, nullptr, first);
     }
-    if (q_.r) status = evaluate(site, cell, count, nullptr, Inside, target);
-  } else {
-    Group groups[3];
-    split(site, count, first, groups);
-    for (const Side side : {Left, Inside, Right}) {
-      Group& group = groups[side];
-      if (group.count == 0) continue;
-      if (side == Inside && !cells_given()) {
-        if (const int found = find_block(search_, group.site, group.count, group.cell, cursor); found < 0) return found;
-      }
-      if (cells_wanted()) store_cells(group.cell, group.count, group.position, first);
-      if (!q_.r) continue;
-      if (kind_ == Kind::LookUp && side != Inside) return DfNoSuchPoint;
-      if (side == Inside) {  // a caller's cells, and that of a NaN, may be any
-        for (int i = 0; i < group.count; ++i) group.cell[i] = std::clamp<std::int64_t>(group.cell[i], 1, task_.nx - 1);
-      }
-      if (q_.callback[side]) {
-        Places<T> places;
-        status = evaluator_.place(group.site, group.cell, group.count, places);
-        if (status == DfOk) status = call(group, side, places, scratch + staged(), target);
-      } else {
-        status = evaluate(group.site, group.cell, group.count, group.position, side, target);
-      }
-      if (status < 0) return status;
+    if (q_.r) {
+      Places<T> places;
+      status = evaluator_.place(site, cell, count, places);
+      if (status == DfOk) status = evaluate(places, count, nullptr, target);
     }
   }
   if (status >= 0 && q_.r && !direct()) lay_out(first, count, scratch);
@@ -262,64 +275,64 @@ int Interpolation<T>::blocks(std::int64_t first, std::int64_t end, T* scratch) c
 
 template <class T>
 int Interpolation<T>::run(const ThreaderTable* threading) {
-  if (q_.count == 0 && (task_.int_width || cells_given() || cells_wanted())) return DfOk;
+  if (q_.count == 0 && (task_.int_width || q_.cells_given() || q_.cells_wanted())) return DfOk;
   const std::int64_t threads = q_.count > 512 ? thread_limit(threading) : 1;
   const Scratch<T, 512> all({threads, scratch()});
   if (!all) return DfNoMemory;
   if (threads < 2) return blocks(0, q_.count, all.get());
-  return run_in_blocks(threading, q_.count, threads, block_sites, 5, 1,
+  return run_in_blocks(threading, q_.count, threads, {.size = block_sites, .in_an_item = 5, .enough = 1},
                        [&](std::int64_t first, std::int64_t end, std::int64_t thread) {
                          return blocks(first, end, all.get() + thread * scratch());
                        });
 }
 
-// One site of one function, the shortest way. An order counts here only when its entry is 1, and a callback writes to
-// the results itself.
+// Whether a call asks for one site of one function alone, the commonest of all.
 template <class T>
-int Interpolation<T>::one_site() {
-  const T site = q_.site[0];
-  const Points<T>& points = evaluator_.points();
+bool is_one_site(const DfTask& task, const Request<T>& q, Kind kind) {
+  return q.count == 1 && on_intervals(kind) && kind != Kind::General && task.ny <= 1 && q.ndorder <= 4 &&
+         !q.cells_wanted() && !q.grid() && !q.search_callback;
+}
+
+// The shortest way to it. An order counts here only when its entry is 1, a callback writes to the results itself, and
+// their layout isn't looked at.
+template <class T>
+int interpolate_one_site(const DfTask& task, const Request<T>& q, Search<T>& search) {
+  const T site = q.site[0];
+  const Points<T> points(task);
   const Side side = site < points.first() ? Left : site > points.last() ? Right : Inside;
-  std::int64_t cell = side == Left ? 0 : task_.nx, cursor = 0;
+  std::int64_t piece = side == Left ? 0 : task.nx - 2;
   if (side == Inside) {
-    if (cells_given()) {
-      cell = integer(q_.cell, 0);
-    } else {
-      find_cells(search_, &site, 1, &cell, cursor);
-    }
-    cell = std::clamp<std::int64_t>(cell, 1, task_.nx - 1);
+    if (needs_scale(search.method)) search.scalar = search_scale(points);
+    const std::int64_t cell = q.cells_given() ? integer(task, q.cell, 0) : find_cell(search, site);
+    piece = std::clamp<std::int64_t>(cell, 1, task.nx - 1) - 1;
   }
-  Places<T> places;
-  evaluator_.place(&site, &cell, 1, places);
-  if (q_.callback[side]) {
+  if (q.callback[side]) {
     const std::int64_t one = 1;
-    return q_.callback[side](&one, places.index, &site, q_.r, q_.parameters[side], nullptr);
+    return q.callback[side](&one, &piece, &site, q.r, q.parameters[side], nullptr);
   }
-  T* r = q_.r;
-  for (std::int64_t order = 0; order < q_.ndorder; ++order) {
-    if (integer(q_.dorder, order) != 1) continue;
-    *r = 0;
-    evaluator_.evaluate(places, 1, 0, order, r++);
+  const T t = site - points[piece];
+  const T* c = coefficients<T>(task, 0) + task.order * piece;
+  T* r = q.r;
+  for (std::int64_t order = 0; order < q.ndorder; ++order) {
+    if (integer(task, q.dorder, order) == 1) *r++ = order < task.order ? polynomial(c, task.order, order, t) : T(0);
   }
-  if (r == q_.r) evaluator_.evaluate(places, 1, 0, 0, r);
+  if (r == q.r) *r = polynomial(c, task.order, 0, t);
   return DfOk;
 }
 
 template <class T>
-int interpolate(const DfTask* task, Request<T> q, const ThreaderTable* threading) {
+int interpolate(const DfTask* task, Request<T>&& q, const ThreaderTable* threading) {
   if (!task) return DfNoTask;
   const bool all_callbacks = q.callback[Left] && q.callback[Inside] && q.callback[Right];
   Kind kind;
   if (const DfStatus status = find_kind(*task, all_callbacks, kind)) return status;
   Search<T> search = {.method = Method::Hybrid, .nx = task->nx, .x = points<T>(*task)};
-  if (q.request != DfRequestAtCells) {
+  if (!q.cells_given()) {
     const DfStatus status =
         choose_search(*task, q.site_hint, q.data_hint, q.search_callback, q.search_parameters, search);
     if (status) return status;
   }
-  q.count = std::max<std::int64_t>(q.count, 0);
-  const bool one_site = q.count == 1 && !(q.request & DfRequestCells) && !(q.site_hint & DfSitesUniform) &&
-                        kind <= Kind::Cubic && q.ndorder <= 4 && task->ny <= 1 && !q.search_callback;
+  const bool one_site = is_one_site(*task, q, kind);
   if (!one_site) {
     if (q.result_hint == 0 || q.result_hint == DfResultsSeparate) q.result_hint = DfResultsByFunction;
     if (q.result_hint != DfResultsByFunction && q.result_hint != DfResultsByOrder && q.result_hint != DfResultsBySite &&
@@ -327,11 +340,12 @@ int interpolate(const DfTask* task, Request<T> q, const ThreaderTable* threading
       return DfBadResultLayout;
     }
   }
-  if (!all_callbacks && (q.r || !(q.request & DfRequestCells))) {
+  if (!all_callbacks && (q.r || !q.cells_wanted())) {
     if (const DfStatus status = check_spline(*task, kind)) return status;
   }
-  Interpolation<T> interpolation(*task, q, kind, search);
-  return one_site ? interpolation.one_site() : interpolation.run(threading);
+  if (one_site) return interpolate_one_site(*task, q, search);
+  q.count = std::max<std::int64_t>(q.count, 0);
+  return Interpolation<T>(*task, q, kind, search).run(threading);
 }
 
 }  // namespace
@@ -344,20 +358,20 @@ int interpolate(const DfTask* task, Request<T> q, const ThreaderTable* threading
       void* left_params, t##DfInterpCallBack right_cb, void* right_params, t##DfInterpCallBack inside_cb,         \
       void* inside_params, t##DfSearchCallback search_cb, void* search_params, const ThreaderTable* threading) {  \
     return qor::df::interpolate<T>(task,                                                                          \
-                                   {request,                                                                      \
-                                    nsite,                                                                        \
-                                    site,                                                                         \
-                                    site_hint,                                                                    \
-                                    ndorder,                                                                      \
-                                    dorder,                                                                       \
-                                    data_hint,                                                                    \
-                                    r,                                                                            \
-                                    result_hint,                                                                  \
-                                    cell,                                                                         \
-                                    {left_cb, inside_cb, right_cb},                                               \
-                                    {left_params, inside_params, right_params},                                   \
-                                    search_cb,                                                                    \
-                                    search_params},                                                               \
+                                   {.request = request,                                                           \
+                                    .count = nsite,                                                               \
+                                    .site = site,                                                                 \
+                                    .site_hint = site_hint,                                                       \
+                                    .ndorder = ndorder,                                                           \
+                                    .dorder = dorder,                                                             \
+                                    .data_hint = data_hint,                                                       \
+                                    .r = r,                                                                       \
+                                    .result_hint = result_hint,                                                   \
+                                    .cell = cell,                                                                 \
+                                    .callback = {left_cb, inside_cb, right_cb},                                   \
+                                    .parameters = {left_params, inside_params, right_params},                     \
+                                    .search_callback = search_cb,                                                 \
+                                    .search_parameters = search_params},                                          \
                                    threading);                                                                    \
   }
 QOR_PRECISION(double, d)

@@ -39,10 +39,12 @@ int kernel(const Search<T>& search, const T* site, std::int64_t count, void* cur
 }  // namespace
 }  // namespace qor::df
 
-#define SEARCH(name)                                                                                          \
-  {                                                                                                           \
-    qor::df::Method::name, nx, x, method_scalar, nbins, reinterpret_cast<const DfCellBins*>(bins), search_cb, \
-        search_params, limit_side                                                                             \
+// Only the hybrid search takes its callers' bins.
+#define SEARCH(name)                                                                                                \
+  {                                                                                                                 \
+    .method = qor::df::Method::name, .nx = nx, .x = x, .scalar = method_scalar, .nbins = nbins,                     \
+    .bins = qor::df::Method::name == qor::df::Method::Hybrid ? reinterpret_cast<const DfCellBins*>(bins) : nullptr, \
+    .callback = search_cb, .parameters = search_params, .limit_side = limit_side                                    \
   }
 #define KERNEL(T, t, name, form, Cell, Cursor)                                             \
   int32_t qor_df_kernel_##t##DF##name##Search1D##form QOR_DF_SEARCH_ARGUMENTS(T, t) {      \

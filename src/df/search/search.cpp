@@ -38,71 +38,137 @@ void find_quasi_uniform(const Search<T>& search, const T* site, std::int64_t cou
   }
 }
 
-// Sites are taken as ascending: one that is smaller than its predecessor gets the predecessor's cell.
-template <class T, class Cell>
-void find_sorted(const Search<T>& search, const T* site, std::int64_t count, Cell* cell, std::int64_t& cursor) {
-  const std::int64_t nx = search.nx;
-  const T last = search.x[nx - 1];
-  std::int64_t at = std::clamp<std::int64_t>(cursor, 0, nx);
-  for (std::int64_t i = 0; i < count; ++i) {
-    if (site[i] == last) {
-      cell[i] = nx - 1;
-    } else {
-      at = site[i] == site[i] ? first_above(search.x, nx, site[i], at) : nx;
-      cell[i] = at;
-    }
-  }
-  if (count > 0) cursor = at;
-}
-
 template <class T, class Cell>
 void find_peak(const Search<T>& search, const T* site, std::int64_t count, Cell* cell) {
   const std::int64_t peak = truncate(search.scalar, search.nx);
   for (std::int64_t i = 0; i < count; ++i) cell[i] = locate(search.x, search.nx, site[i], peak);
 }
 
-// Halves the brackets of a group of sites side by side, so that their loads overlap and nothing is predicted. A site's
-// bin gives its bracket; a table that doesn't describe the partition is found out by it, and the whole partition is
-// taken instead.
+// Finds a cell by halving a stretch of the partition: the site lies right of the point `low` or on it, and left of the
+// point that is `length` further.
+template <class T>
+class Halving {
+ public:
+  explicit Halving(const Search<T>& search)
+      : x_(search.x),
+        end_(search.nx - 1),
+        first_(x_[0]),
+        last_(x_[end_]),
+        scale_(search.scalar),
+        nbins_(search.bins ? search.nbins : -1),
+        bins_(search.bins) {}
+
+  // Begins with the site's bin. A table that doesn't describe the partition is found out by it, and the whole partition
+  // is taken instead. Sites outside need no search.
+  void begin(T site, std::int64_t& low, std::int64_t& length) const {
+    low = 0;
+    length = 1;
+    if (!(site >= first_ && site < last_)) return;
+    length = end_;
+    const T position = (site - first_) * scale_;
+    if (!(position >= 0 && position < T(nbins_ + 1))) return;
+    const DfCellBins bin = bins_[static_cast<std::int64_t>(position)];
+    if (bin.lo >= 0 && bin.lo < bin.hi && bin.hi <= end_ && x_[bin.lo] <= site && site < x_[bin.hi]) {
+      low = bin.lo;
+      length = bin.hi - bin.lo;
+    }
+  }
+  void halve(T site, std::int64_t& low, std::int64_t& length) const {
+    const std::int64_t half = length / 2;
+    low += half & -static_cast<std::int64_t>(x_[low + half] <= site);
+    length -= half;
+  }
+  std::int64_t cell(T site, std::int64_t low) const {
+    return site == last_ ? end_ : site > last_ ? end_ + 1 : site >= first_ ? low + 1 : 0;
+  }
+
+ private:
+  const T* x_;
+  std::int64_t end_;
+  T first_, last_, scale_;
+  std::int64_t nbins_;
+  const DfCellBins* bins_;
+};
+
+// In a few points, a site's cell is found fastest by comparing it with all.
+template <class T, class Cell>
+void count_points(const Search<T>& search, const T* site, std::int64_t count, Cell* cell) {
+  constexpr int group = 64 / sizeof(T);  // as many as stay in registers
+  typedef T Sites [[gnu::vector_size(16)]];
+  constexpr int lanes = 16 / sizeof(T), vectors = group / lanes;
+  const T *x = search.x, last = x[search.nx - 1];
+  for (std::int64_t start = 0; start < count; start += group) {
+    const auto n = std::min<std::int64_t>(group, count - start);
+    Sites s[vectors] = {};
+    decltype(s[0] < s[0]) above[vectors] = {};  // -1 for every point that isn't right of the site
+    __builtin_memcpy(s, site + start, std::size_t(n) * sizeof(T));
+    for (std::int64_t i = 0; i < search.nx; ++i) {
+      for (int v = 0; v < vectors; ++v) above[v] += x[i] <= s[v];
+    }
+    for (int k = 0; k < n; ++k) {
+      cell[start + k] = static_cast<Cell>(site[start + k] == last ? search.nx - 1 : -above[k / lanes][k % lanes]);
+    }
+  }
+}
+
+// A group of sites side by side, so that their loads overlap and nothing is predicted.
 template <class T, class Cell>
 void find_hybrid(const Search<T>& search, const T* site, std::int64_t count, Cell* cell) {
+  if (search.nx <= 16) return count_points(search, site, count, cell);
   constexpr int group = 16;
-  const T* x = search.x;
-  const std::int64_t end = search.nx - 1;
-  const T first = x[0], last = x[end], scale = search.scalar;
-  const std::int64_t nbins = search.bins ? search.nbins : -1;
+  const Halving<T> halving(search);
   std::int64_t low[group], length[group];
   for (std::int64_t start = 0; start < count; start += group) {
     const int n = static_cast<int>(std::min<std::int64_t>(group, count - start));
     std::int64_t longest = 1;
     for (int k = 0; k < n; ++k) {
-      const T s = site[start + k];
-      low[k] = 0;
-      length[k] = 1;
-      if (!(s >= first && s < last)) continue;
-      length[k] = end;
-      const T position = (s - first) * scale;
-      if (position >= 0 && position < T(nbins + 1)) {
-        const DfCellBins bin = search.bins[static_cast<std::int64_t>(position)];
-        if (bin.lo >= 0 && bin.lo < bin.hi && bin.hi <= end && x[bin.lo] <= s && s < x[bin.hi]) {
-          low[k] = bin.lo;
-          length[k] = bin.hi - bin.lo;
-        }
-      }
+      halving.begin(site[start + k], low[k], length[k]);
       longest = std::max(longest, length[k]);
     }
     for (; longest > 1; longest -= longest / 2) {
-      for (int k = 0; k < n; ++k) {
-        const std::int64_t half = length[k] / 2;
-        low[k] += half & -static_cast<std::int64_t>(x[low[k] + half] <= site[start + k]);
-        length[k] -= half;
-      }
+      for (int k = 0; k < n; ++k) halving.halve(site[start + k], low[k], length[k]);
     }
-    for (int k = 0; k < n; ++k) {
-      const T s = site[start + k];
-      cell[start + k] = s == last ? end : s > last ? end + 1 : s >= first ? low[k] + 1 : 0;
+    for (int k = 0; k < n; ++k) cell[start + k] = static_cast<Cell>(halving.cell(site[start + k], low[k]));
+  }
+}
+
+// Sites are taken as ascending: one that is smaller than its predecessor gets the predecessor's cell.
+template <class T, class Cell>
+void find_sorted(const Search<T>& search, const T* site, std::int64_t count, Cell* cell, std::int64_t& cursor) {
+  const T* x = search.x;
+  const std::int64_t nx = search.nx;
+  const T last = x[nx - 1];
+  std::int64_t at = std::clamp<std::int64_t>(cursor, 0, nx);
+  if (count == 0) return;
+  const std::int64_t some = at + count / 2;
+  if (some < nx && x[some] <= site[count - 1]) {  // so many points between them that each is better looked up by itself
+    find_hybrid(search, site, count, cell);
+    for (std::int64_t i = 0; i < count; ++i) {
+      if (site[i] == last) continue;
+      at = site[i] == site[i] ? std::max<std::int64_t>(at, cell[i]) : nx;
+      cell[i] = at;
+    }
+    cursor = at;
+    return;
+  }
+  constexpr int group = 8;
+  for (std::int64_t i = 0; i < count; ++i) {
+    while (i + group <= count && at < nx && site[i + group - 1] < x[at]) {  // maybe all lie in one cell
+      bool all = true;
+      for (int k = 0; k < group; ++k) all &= site[i + k] < x[at];
+      if (!all) break;
+      std::fill_n(cell + i, group, at);
+      i += group;
+    }
+    if (i == count) break;
+    if (site[i] == last) {
+      cell[i] = nx - 1;
+    } else {
+      at = site[i] == site[i] ? first_above(x, nx, site[i], at) : nx;
+      cell[i] = at;
     }
   }
+  cursor = at;
 }
 
 }  // namespace
@@ -118,14 +184,13 @@ DfStatus choose_search(const DfTask& task, std::int64_t site_hint, const T* data
     search.method = Method::QuasiUniform;
   } else if (task.partition_hint == DfPartitionUniform) {
     search.method = Method::Uniform;
-  } else if (site_hint == DfSitesSorted) {
-    search.method = Method::Sorted;
-  } else if (data_hint && data_hint[1] != 0) {
+  } else if (site_hint != DfSitesSorted && data_hint && data_hint[1] != 0) {
     const bool peak = data_hint[1] == 1 && data_hint[4] >= 0 && data_hint[4] <= T(task.nx);
     if (!peak) return DfBadDataHint;
     search.method = Method::Peak;
     search.scalar = data_hint[4];
   } else {
+    if (site_hint == DfSitesSorted) search.method = Method::Sorted;
     search.nbins = task.nbins;
     search.bins = task.bins;
     search.scalar = bin_scale<T>(task);
@@ -147,6 +212,19 @@ void find_cells(const Search<T>& search, const T* site, std::int64_t count, Cell
     default:
       return find_hybrid(search, site, count, cell);
   }
+}
+
+template <class T>
+std::int64_t find_cell(const Search<T>& search, T site) {
+  std::int64_t cell, cursor = 0;
+  if (search.method != Method::Hybrid && search.method != Method::Sorted) {
+    find_cells(search, &site, 1, &cell, cursor);
+    return cell;
+  }
+  const Halving<T> halving(search);
+  std::int64_t low, length;
+  for (halving.begin(site, low, length); length > 1;) halving.halve(site, low, length);
+  return halving.cell(site, low);
 }
 
 template <class T>
@@ -179,6 +257,7 @@ int find_block(const Search<T>& search, const T* site, int count, std::int64_t* 
 
 #define QOR_PRECISION(T)                                                                                        \
   template DfStatus choose_search(const DfTask&, std::int64_t, const T*, SearchCallback<T>, void*, Search<T>&); \
+  template std::int64_t find_cell(const Search<T>&, T);                                                         \
   template void find_cells(const Search<T>&, const T*, std::int64_t, std::int32_t*, std::int64_t&);             \
   template void find_cells(const Search<T>&, const T*, std::int64_t, std::int64_t*, std::int64_t&);             \
   template int find_cells_by_callback(const Search<T>&, const T*, std::int64_t, std::int64_t*, std::uint32_t*); \

@@ -1,7 +1,7 @@
 // The seven ways to find the cells of many sites. They differ in where each site's search begins.
 #pragma once
 #include "df/search/bins.hpp"
-#include "df/task/spline.hpp"
+#include "df/task/pieces.hpp"
 
 namespace qor::df {
 
@@ -17,7 +17,7 @@ struct Search {
   const T* x;
   T scalar = 0;  // the scale of a uniform partition, the peak cell, or the scale of the bins
   std::int64_t nbins = 0;
-  const DfCellBins* bins = nullptr;
+  const DfCellBins* bins = nullptr;  // for Hybrid and Sorted; without them the whole partition is halved
   SearchCallback<T> callback = nullptr;
   void* parameters = nullptr;
   std::int32_t* limit_side = nullptr;
@@ -37,14 +37,18 @@ inline bool needs_scale(Method method) {
 template <class T, class Cell>
 void find_cells(const Search<T>& search, const T* site, std::int64_t count, Cell* cell, std::int64_t& cursor);
 
+// The cell of a single site.
+template <class T>
+std::int64_t find_cell(const Search<T>& search, T site);
+
 // The scale with which interpolation and integration search a uniform or nearly uniform partition.
 template <class T>
 T search_scale(const Points<T>& points) {
-  return points.uniform ? 1 / points.step : T(points.nx - 1) / (points.last() - points.first());
+  return points.uniform ? points.reciprocal_step : T(points.nx - 1) / (points.last() - points.first());
 }
 
-// The same through the caller's callback, with a word for each site in which it marks its final cells. Returns its
-// status; 0 when it declared all cells final.
+// The cells of many sites through the caller's callback, with a word for each site in which it marks its final cells.
+// Returns its status; 0 when it declared all cells final.
 template <class T>
 int find_cells_by_callback(const Search<T>& search, const T* site, std::int64_t count, std::int64_t* cell,
                            std::uint32_t* site_done);

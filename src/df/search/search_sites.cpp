@@ -1,4 +1,5 @@
 // The cells of an array of sites in a task's partition.
+#include "df/search/grid.hpp"
 #include "df/search/search.hpp"
 #include "platform/parallel.hpp"
 
@@ -11,15 +12,14 @@ constexpr std::int64_t block = max_block;
 template <class T>
 struct Sites {
   const T* site;
-  bool grid;
-  T step = 0;
+  std::optional<Grid<T>> grid;
 
-  Sites(const T* site, std::int64_t count, std::int64_t hint) : site(site), grid(hint == DfSitesUniform) {
-    if (grid && count > 1) step = (1 / T(count - 1)) * (site[1] - site[0]);
+  Sites(const T* site, std::int64_t count, std::int64_t hint) : site(site) {
+    if (hint == DfSitesUniform) grid.emplace(Grid<T>::Search, site, count);
   }
   const T* get(std::int64_t first, std::int64_t count, T* buffer) const {
     if (!grid) return site + first;
-    for (std::int64_t i = 0; i < count; ++i) buffer[i] = site[0] + T(first + i) * step;
+    grid->write(first, count, buffer);
     return buffer;
   }
 };
