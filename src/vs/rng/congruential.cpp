@@ -1,5 +1,8 @@
 // MCG31M1, MCG59 and the Wichmann-Hill generators: x is multiplied by g at every step, in one modulus or in four. A
 // number is made from x as it stands, then x goes on.
+#include <array>
+#include <cmath>
+
 #include "vs/rng/generator.hpp"
 #include "vs/rng/modular.hpp"
 
@@ -84,6 +87,20 @@ constexpr WhMember wh_members[] = {
 #include "vs/rng/wichmann_hill_members.def"
 };
 
+// Products of two numbers below 2^24 are exact in double, and so are their remainders: a product is no multiple of the
+// prime m, and so its rounded quotient by m has the right integral part.
+struct ExactModulo {
+  double m, reciprocal;
+  double times(double a, double b) const { return a * b - std::int32_t(a * (b * reciprocal)) * m; }
+};
+constexpr auto wh_rings = [] {
+  std::array<std::array<ExactModulo, 4>, std::size(wh_members)> rings = {};
+  for (std::size_t i = 0; i < rings.size(); ++i) {
+    for (int j = 0; j < 4; ++j) rings[i][j] = {double(wh_members[i].modulus[j]), 1.0 / wh_members[i].modulus[j]};
+  }
+  return rings;
+}();
+
 struct WhState : Generator {
   std::uint32_t x[4], multiplier[4];
 
@@ -113,34 +130,34 @@ struct WhState : Generator {
     return true;
   }
 
-  // Products of two numbers below 2^24 are exact in double, and so are their remainders: a product is no multiple of
-  // the prime m, and so its rounded quotient by m has the right integral part.
-  struct ExactModulo {
-    double m, reciprocal;
-    double times(double a, double b) const { return a * b - std::int32_t(a * b * reciprocal) * m; }
-  };
-
-  // Calls use(part, reciprocal, first, count) with the next numbers of the four generators, part[j][i], a block at a
-  // time.
+  // Calls use(part, first, count) with the next numbers of the four generators, part[j][i], a block at a time.
   template <class Use>
   void blocks(std::int32_t n, Use use) {
-    constexpr std::int32_t most = 512;
-    double part[4][most], reciprocal[4];
-    for (int j = 0; j < 4; ++j) reciprocal[j] = 1.0 / member().modulus[j];
+    constexpr std::int32_t most = 512, few = 16;
+    const auto& rings = wh_rings[GeneratorPlace(BrngId).member];
+    double part[4][most];
     in_blocks<most>(n, [&](std::int32_t first, std::int32_t count) {
-      for (int j = 0; j < 4; ++j) {
-        double next = x[j];
-        sequence(ExactModulo{double(ring(j).m), reciprocal[j]}, next, double(multiplier[j]), part[j], count);
-        x[j] = std::uint32_t(next);
+      double next[4];
+      std::copy_n(x, 4, next);
+      if (count < few) {
+        for (std::int32_t i = 0; i < count; ++i) {
+          for (int j = 0; j < 4; ++j) {
+            part[j][i] = next[j];
+            next[j] = rings[j].times(next[j], multiplier[j]);
+          }
+        }
+      } else {
+        for (int j = 0; j < 4; ++j) sequence(rings[j], next[j], double(multiplier[j]), part[j], count);
       }
-      use(part, reciprocal, first, count);
+      for (int j = 0; j < 4; ++j) x[j] = std::uint32_t(next[j]);
+      use(part, first, count);
     });
   }
 
   std::int32_t fill(std::int32_t n, std::uint32_t* r) {
-    blocks(n, [=](const auto& part, const double*, std::int32_t done, std::int32_t count) {
+    blocks(n, [=](const auto& part, std::int32_t first, std::int32_t count) {
       for (std::int32_t i = 0; i < count; ++i) {
-        for (int j = 0; j < 4; ++j) r[4 * std::int64_t(done + i) + j] = std::uint32_t(part[j][i]);
+        for (int j = 0; j < 4; ++j) r[4 * std::int64_t(first + i) + j] = std::uint32_t(part[j][i]);
       }
     });
     return RngOk;
@@ -150,12 +167,13 @@ struct WhState : Generator {
   template <class T>
   std::int32_t fill(std::int32_t n, T* r, T a, T b) {
     const double width = b - a, start = a;
-    blocks(n, [=](const auto& part, const double* reciprocal, std::int32_t done, std::int32_t count) {
+    const auto& rings = wh_rings[GeneratorPlace(BrngId).member];
+    blocks(n, [&](const auto& part, std::int32_t first, std::int32_t count) {
       for (std::int32_t i = 0; i < count; ++i) {
-        const double t0 = part[0][i] * reciprocal[0], t1 = part[1][i] * reciprocal[1];
-        const double t2 = part[2][i] * reciprocal[2], t3 = part[3][i] * reciprocal[3];
+        const double t0 = part[0][i] * rings[0].reciprocal, t1 = part[1][i] * rings[1].reciprocal;
+        const double t2 = part[2][i] * rings[2].reciprocal, t3 = part[3][i] * rings[3].reciprocal;
         const double sum = n < 8 ? t0 + t1 + t2 + t3 : (t0 + t1) + (t2 + t3);
-        r[done + i] = T((sum - std::int32_t(sum)) * width + start);
+        r[first + i] = T((sum - std::int32_t(sum)) * width + start);
       }
     });
     return RngOk;

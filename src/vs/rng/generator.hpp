@@ -45,12 +45,17 @@ struct LongCount {
   std::int32_t length;
 };
 
+// The same number. Of 32-bit words the processor converts signed ones only.
+inline double to_double(std::uint32_t word) { return double(std::int32_t(word ^ 0x80000000)) + 0x1p31; }
+inline double to_double(auto word) { return double(word); }
+
 // Numbers between a and b: word * scale + start, in the precision Work.
 template <class T, class Work>
 struct Line {
   Work scale, start;
   template <class Word>
   T operator()(Word word) const {
+    if constexpr (sizeof(Work) == 8) return T(to_double(word) * scale + start);
     return T(Work(word) * scale + start);
   }
 };

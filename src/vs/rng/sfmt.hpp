@@ -23,7 +23,10 @@ struct SFMT19937State : WordBlock<SFMT19937State, 624, 4> {
     const __m128i from_b = _mm_and_si128(_mm_srli_epi32(b, 11), mask);
     const __m128i from_c = _mm_srli_si128(c, 1);
     const __m128i from_d = _mm_slli_epi32(d, 18);
-    return _mm_xor_si128(_mm_xor_si128(_mm_xor_si128(from_a, from_b), from_c), from_d);
+    // Only the last word is new, and the next one waits for two operations on it: the compiler must not regroup them.
+    __m128i rest = _mm_xor_si128(_mm_xor_si128(from_a, from_b), from_c);
+    asm("" : "+x"(rest));
+    return _mm_xor_si128(rest, from_d);
   }
 
   void regenerate(int count) {

@@ -1,6 +1,8 @@
 // The Mersenne Twister: a linear recurrence of words, each tempered as it is handed out. MT19937 and MT2203 are its two
 // sizes.
 #pragma once
+#include <array>
+
 #include "vs/rng/generator.hpp"
 #include "vs/rng/word_block.hpp"
 
@@ -23,9 +25,12 @@ struct Twister : WordBlock<State, size_, 1> {
   void regenerate(int count) {
     const std::uint32_t matrix = state().TwistMatrix;
     int k = 0;
+    // Unrolled loops are as fast wherever they come to lie; single steps aren't.
+#pragma GCC unroll 2
     for (const int end = std::min(count, size - middle); k < end; ++k) {
       words[k] = successor(words[k], words[k + 1], words[k + middle], matrix);
     }
+#pragma GCC unroll 2
     for (const int end = std::min(count, size - 1); k < end; ++k) {
       words[k] = successor(words[k], words[k + 1], words[k + middle - size], matrix);
     }
@@ -34,6 +39,7 @@ struct Twister : WordBlock<State, size_, 1> {
 
   void hand_out(std::uint32_t* out, int first, int count) const {
     const std::uint32_t b = state().TemperingMaskB, c = state().TemperingMaskC;
+#pragma GCC unroll 2
     for (int k = 0; k < count; ++k) {
       std::uint32_t y = words[first + k];
       y ^= y >> State::FirstShift;
@@ -61,9 +67,13 @@ struct Twister : WordBlock<State, size_, 1> {
   void seed_by_array(Seeds key) {
     static constexpr std::uint32_t one[] = {1};
     if (key.empty()) key = one;
+    static constexpr auto initial = [] {
+      std::array<std::uint32_t, size> x = {19650218};
+      for (int i = 1; i < size; ++i) x[i] = 1812433253 * (x[i - 1] ^ (x[i - 1] >> 30)) + std::uint32_t(i);
+      return x;
+    }();
+    std::copy_n(initial.begin(), size, words);
     const auto scrambled = [this](int i) { return words[i] ^ (words[i] >> 30); };
-    words[0] = 19650218;
-    for (int i = 1; i < size; ++i) words[i] = 1812433253 * scrambled(i - 1) + std::uint32_t(i);
     int i = 1;
     const auto advance = [&] {
       if (++i < size) return;
