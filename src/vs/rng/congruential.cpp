@@ -1,8 +1,8 @@
 // MCG31M1, MCG59 and the Wichmann-Hill generators: x is multiplied by g at every step, in one modulus or in four. A
 // number is made from x as it stands, then x goes on.
-#include <array>
 #include <cmath>
 
+#include "vm/frame/lanes.hpp"
 #include "vs/rng/generator.hpp"
 #include "vs/rng/modular.hpp"
 
@@ -50,7 +50,7 @@ struct Multiplicative : Generator {
 
 struct Mcg31m1State : Multiplicative<Mersenne31, std::uint32_t> {
   using Word = std::uint32_t;
-  using Numbers = FromDouble<0x1.00000002p-31>;  // 1 / (2^31 - 1)
+  using Numbers = Fraction<0x1.00000002p-31>;  // 1 / (2^31 - 1)
 
   std::int32_t seed(Seeds seeds) {
     x = seeds.empty() ? 1 : seeds[0] % ring.m;
@@ -64,7 +64,7 @@ struct Mcg31m1State : Multiplicative<Mersenne31, std::uint32_t> {
 
 struct Mcg59State : Multiplicative<Binary59, std::uint64_t> {
   using Word = LooseWord;
-  using Numbers = FromDouble<0x1p-59>;
+  using Numbers = Fraction<0x1p-59>;
   static constexpr Bits uniform_bits = Bits::top_of_59;
 
   std::int32_t seed(Seeds seeds) {
@@ -86,20 +86,6 @@ struct WhMember {
 constexpr WhMember wh_members[] = {
 #include "vs/rng/wichmann_hill_members.def"
 };
-
-// Products of two numbers below 2^24 are exact in double, and so are their remainders: a product is no multiple of the
-// prime m, and so its rounded quotient by m has the right integral part.
-struct ExactModulo {
-  double m, reciprocal;
-  double times(double a, double b) const { return a * b - std::int32_t(a * (b * reciprocal)) * m; }
-};
-constexpr auto wh_rings = [] {
-  std::array<std::array<ExactModulo, 4>, std::size(wh_members)> rings = {};
-  for (std::size_t i = 0; i < rings.size(); ++i) {
-    for (int j = 0; j < 4; ++j) rings[i][j] = {double(wh_members[i].modulus[j]), 1.0 / wh_members[i].modulus[j]};
-  }
-  return rings;
-}();
 
 struct WhState : Generator {
   std::uint32_t x[4], multiplier[4];
@@ -130,36 +116,32 @@ struct WhState : Generator {
     return true;
   }
 
-  // Calls use(part, first, count) with the next numbers of the four generators, part[j][i], a block at a time.
+  // Calls use(i, x, 1/m) with the next numbers of the four generators, and one over their moduli, in vectors.
   template <class Use>
-  void blocks(std::int32_t n, Use use) {
-    constexpr std::int32_t most = 512, few = 16;
-    const auto& rings = wh_rings[GeneratorPlace(BrngId).member];
-    double part[4][most];
-    in_blocks<most>(n, [&](std::int32_t first, std::int32_t count) {
-      double next[4];
-      std::copy_n(x, 4, next);
-      if (count < few) {
-        for (std::int32_t i = 0; i < count; ++i) {
-          for (int j = 0; j < 4; ++j) {
-            part[j][i] = next[j];
-            next[j] = rings[j].times(next[j], multiplier[j]);
-          }
-        }
-      } else {
-        for (int j = 0; j < 4; ++j) sequence(rings[j], next[j], double(multiplier[j]), part[j], count);
-      }
-      for (int j = 0; j < 4; ++j) x[j] = std::uint32_t(next[j]);
-      use(part, first, count);
-    });
+  void numbers(std::int32_t n, Use use) {
+    const Four m = four(member().modulus), reciprocal = Four(1) / m;
+    // Products of two numbers below 2^24 are exact in double, and so are their remainders: a product is no multiple of
+    // the prime m, and so its rounded quotient by m has the right integral part.
+    const auto times = [=](Four a, Four b) { return a * b - truncated(a * (b * reciprocal)) * m; };
+    // Two at a time, each made from the one two places before it.
+    Four now = four(x), next = times(now, four(multiplier));
+    const Four leap = times(four(multiplier), four(multiplier));
+    std::int32_t i = 0;
+    for (; i + 1 < n; i += 2) {
+      use(i, now, reciprocal);
+      use(i + 1, next, reciprocal);
+      now = times(now, leap);
+      next = times(next, leap);
+    }
+    if (i < n) {
+      use(i, now, reciprocal);
+      now = next;
+    }
+    write(now, x);
   }
 
   std::int32_t fill(std::int32_t n, std::uint32_t* r) {
-    blocks(n, [=](const auto& part, std::int32_t first, std::int32_t count) {
-      for (std::int32_t i = 0; i < count; ++i) {
-        for (int j = 0; j < 4; ++j) r[4 * std::int64_t(first + i) + j] = std::uint32_t(part[j][i]);
-      }
-    });
+    numbers(n, [=](std::int32_t i, Four part, Four) { write(part, r + 4 * std::int64_t(i)); });
     return RngOk;
   }
 
@@ -167,16 +149,30 @@ struct WhState : Generator {
   template <class T>
   std::int32_t fill(std::int32_t n, T* r, T a, T b) {
     const double width = b - a, start = a;
-    const auto& rings = wh_rings[GeneratorPlace(BrngId).member];
-    blocks(n, [&](const auto& part, std::int32_t first, std::int32_t count) {
-      for (std::int32_t i = 0; i < count; ++i) {
-        const double t0 = part[0][i] * rings[0].reciprocal, t1 = part[1][i] * rings[1].reciprocal;
-        const double t2 = part[2][i] * rings[2].reciprocal, t3 = part[3][i] * rings[3].reciprocal;
-        const double sum = n < 8 ? t0 + t1 + t2 + t3 : (t0 + t1) + (t2 + t3);
-        r[first + i] = T((sum - std::int32_t(sum)) * width + start);
-      }
-    });
+    const auto fill = [&](auto sum_of) {
+      numbers(n, [=](std::int32_t i, Four part, Four reciprocal) {
+        const Four t = part * reciprocal;
+        const double sum = sum_of(t.v[0][0], t.v[0][1], t.v[1][0], t.v[1][1]);
+        r[i] = T((sum - std::trunc(sum)) * width + start);
+      });
+    };
+    if (n < 8)
+      fill([](double t0, double t1, double t2, double t3) { return t0 + t1 + t2 + t3; });
+    else
+      fill([](double t0, double t1, double t2, double t3) { return (t0 + t1) + (t2 + t3); });
     return RngOk;
+  }
+
+ private:
+  // A lane for each of the four.
+  using Four = qor::vm::Vec<double, 2>;
+  static Four four(const std::uint32_t* a) {
+    return Four(Four::Register{double(a[0]), double(a[1])}, Four::Register{double(a[2]), double(a[3])});
+  }
+  static Four truncated(Four a) { return qor::vm::round_to_integral<_MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC>(a); }
+  static void write(Four a, std::uint32_t* r) {
+    const __m128i low = _mm_cvttpd_epi32(a.v[0]), high = _mm_cvttpd_epi32(a.v[1]);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(r), _mm_unpacklo_epi64(low, high));
   }
 };
 

@@ -21,7 +21,7 @@ struct CounterState : Generator {
   std::uint32_t buffer[4];
 
   using Word = std::uint32_t;
-  using Numbers = FromMiddle;
+  using Numbers = CentredFraction;
   static constexpr Bits uniform_bits = Bits::all;
   static std::int32_t support() { return Cipher::support(); }
 

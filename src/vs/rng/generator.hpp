@@ -5,7 +5,7 @@
 //     std::int32_t seed(Seeds seeds);                from the caller's words
 //     using Word = std::uint32_t;
 //     void generate(Word* out, std::int32_t n);      the next n raw numbers
-//     using Numbers = FromDouble<0x1p-32>;           how raw numbers become numbers between a and b
+//     using Numbers = Fraction<0x1p-32>;           how raw numbers become numbers between a and b
 //     bool is_sound() const;                         whether a loaded state is one that a stream can have
 //   };
 //   QOR_DEFINE_GENERATOR(LCG, Lcg)
@@ -60,25 +60,26 @@ struct Line {
   }
 };
 
-// A word stands for the fraction word * unit of the way from a to b. Floats are computed as doubles and rounded once.
+// How a word is read as a fraction of the way from a to b: as word * unit. Floats are computed as doubles and rounded
+// once.
 template <double unit>
-struct FromDouble {
+struct Fraction {
   static auto read(auto word) { return word; }
   static Line<double, double> line(double a, double b) { return {(b - a) * unit, a}; }
   static Line<float, double> line(float a, float b) { return {(double(b) - double(a)) * unit, a}; }
 };
-// 32-bit words. Floats are computed as floats; FromZeroWide does so with b - a only.
-struct FromZero {
-  static std::uint32_t read(std::uint32_t word) { return word; }
-  static Line<double, double> line(double a, double b) { return {(b - a) * 0x1p-32, a}; }
+// 32-bit words. Floats are computed as floats.
+struct FloatFraction : Fraction<0x1p-32> {
+  using Fraction::line;
   static Line<float, float> line(float a, float b) { return {(b - a) * 0x1p-32f, a}; }
 };
-struct FromZeroWide : FromZero {
-  using FromZero::line;
+// Of floats only the width b - a is computed as a float.
+struct FloatWidthFraction : Fraction<0x1p-32> {
+  using Fraction::line;
   static Line<float, double> line(float a, float b) { return {double(b - a) * 0x1p-32, a}; }
 };
-// Signed words about the middle of a and b. Floats are computed as floats, but for the scale and the middle.
-struct FromMiddle {
+// Signed words, counted from the middle of a and b. Floats are computed as floats, but for the scale and the middle.
+struct CentredFraction {
   static std::int32_t read(std::uint32_t word) { return std::int32_t(word); }
   static Line<double, double> line(double a, double b) { return {(b - a) * 0x1p-32, (a + b) * 0.5}; }
   static Line<float, float> line(float a, float b) {

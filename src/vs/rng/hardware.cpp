@@ -42,11 +42,11 @@ struct TrngState : Generator {
     return words(n, [=](std::int32_t i, std::uint32_t word) { r[i] = word; });
   }
   std::int32_t fill(std::int32_t n, float* r, float a, float b) const {
-    const auto line = FromZero::line(a, b);
+    const auto line = FloatFraction::line(a, b);
     return words(n, [=](std::int32_t i, std::uint32_t word) { r[i] = line(word); });
   }
   std::int32_t fill(std::int32_t n, double* r, double a, double b) const {
-    const auto line = FromDouble<0x1p-64>::line(a, b);
+    const auto line = Fraction<0x1p-64>::line(a, b);
     for (std::int32_t i = 0; i < n; ++i) {
       std::uint64_t word;
       if (!draw(word, attempts)) return RngErrorHardwareFailed;

@@ -73,7 +73,7 @@ struct Mrg32k3aState : Generator {
   std::uint32_t x[3], y[3];  // oldest first
 
   using Word = std::uint32_t;
-  using Numbers = FromDouble<0x1.000000d10000bp-32>;  // 1 / m1
+  using Numbers = Fraction<0x1.000000d10000bp-32>;  // 1 / m1
 
   std::int32_t seed(Seeds seeds) {
     for (std::size_t i = 0; i < 3; ++i) {

@@ -82,7 +82,7 @@ struct PointSource {
 
 // Words as binary fractions. The serial loops drop the last bit, to have signed words; those on several threads keep
 // it.
-struct FromFraction {
+struct ShortFraction {
   static std::int32_t read(std::uint32_t word) { return std::int32_t(word >> 1); }
   static auto line(auto a, auto b) { return scaled(a, b, 0x1p-31); }
   template <class T>
@@ -139,10 +139,10 @@ struct QuasiState : Generator {
   }
   template <class T>
   std::int32_t fill(std::int32_t n, T* r, T a, T b) {
-    const auto line = FromFraction::line(a, b);
+    const auto line = ShortFraction::line(a, b);
     return fill(
-        n, r, [=](std::uint32_t word) { return line(FromFraction::read(word)); }, FromFraction::scaled(a, b, 0x1p-32),
-        [=](PointSource& source, std::int32_t count, T* to) { convert<FromFraction>(source, count, to, a, b); });
+        n, r, [=](std::uint32_t word) { return line(ShortFraction::read(word)); }, ShortFraction::scaled(a, b, 0x1p-32),
+        [=](PointSource& source, std::int32_t count, T* to) { convert<ShortFraction>(source, count, to, a, b); });
   }
 
   bool is_sound() {

@@ -12,7 +12,7 @@ struct R250State : Generator {
   std::uint32_t i, j;          // its place and that of its partner
 
   using Word = std::uint32_t;
-  using Numbers = FromDouble<0x1p-32>;
+  using Numbers = Fraction<0x1p-32>;
 
   std::int32_t seed(Seeds seeds) {
     if (seeds.size() >= size) {

@@ -62,22 +62,13 @@ void SFMT19937State::settle() {
   index += rest;
 }
 
+std::int32_t SFMT19937State::skip(std::uint64_t count) { return skip_words(count, tables::SFMT19937CharPoly); }
+
+// What is left of the block is skipped; then a step makes 128 bits, the last of which may be needed in part.
 std::int32_t SFMT19937State::prepare_jump(StreamState* stream, std::uint64_t* count, std::uint32_t* phase) {
   SFMT19937State& state = of(stream);
-  const auto pending = std::uint64_t(state.pending());
-  if (*count <= pending) {
-    state.leftoverPos += std::int32_t(*count);
-    return 0;
-  }
+  const std::uint64_t beyond = *count - std::uint64_t(state.pending() + size - state.index);
   state.leftoverPos = state.leftoverEnd;
-  std::uint64_t beyond = *count - pending;
-  const auto in_block = std::uint64_t(size - state.index);
-  if (beyond <= in_block) {
-    state.index += std::int32_t(beyond);
-    state.settle();
-    return 0;
-  }
-  beyond -= in_block;
   state.index = size;
   *phase = beyond % 4;
   *count = beyond / 4 + (*phase != 0);
@@ -89,16 +80,6 @@ void SFMT19937State::finish_jump(StreamState* stream, const StreamState* result,
   state.unroll(of(result));
   if (phase > 0) state.index -= 4 - std::int32_t(phase);
   state.settle();
-}
-
-std::int32_t SFMT19937State::skip(std::uint64_t count) {
-  const SFMT19937State before = *this;
-  const auto degree = std::int32_t(tables::SFMT19937CharPoly[std::size(tables::SFMT19937CharPoly) - 1]);
-  const auto skip_ahead = count >= std::uint64_t(degree) ? __kad_SkipAheadSWin : __kad_SkipAheadHorner;
-  const std::int32_t status = skip_ahead(this, nullptr, add, copy, step, finish_jump, prepare_jump, count, size, degree,
-                                         sizeof *this, std::size(tables::SFMT19937CharPoly), tables::SFMT19937CharPoly);
-  if (status != RngOk) *this = before;
-  return status;
 }
 
 bool SFMT19937State::is_sound() const {

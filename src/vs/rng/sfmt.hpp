@@ -45,7 +45,7 @@ struct SFMT19937State : WordBlock<SFMT19937State, 624, 4> {
 
   void hand_out(std::uint32_t* out, int first, int count) const { std::copy_n(words + first, count, out); }
 
-  using Numbers = FromMiddle;
+  using Numbers = CentredFraction;
   std::int32_t seed(Seeds seeds);
   std::int32_t skip(std::uint64_t count);
   void generate(Word* out, std::int32_t n);

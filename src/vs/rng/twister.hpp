@@ -104,9 +104,11 @@ struct MT19937State : Twister<MT19937State, 624, 397> {
   static constexpr std::uint32_t TemperingMaskB = 0x9D2C5680, TemperingMaskC = 0xEFC60000;
   static constexpr int FirstShift = 11;
 
-  using Numbers = FromZero;
+  using Numbers = FloatFraction;
   std::int32_t seed(Seeds seeds);
   std::int32_t skip(std::uint64_t count);
+  static std::int32_t prepare_jump(StreamState* stream, std::uint64_t* count, std::uint32_t* phase);
+  static void finish_jump(StreamState* stream, const StreamState* result, std::uint32_t phase);
   void generate(Word* out, std::int32_t n) { take(out, n); }
 };
 
@@ -118,7 +120,7 @@ struct MT2203State : Twister<MT2203State, 69, 34> {
   static constexpr std::uint32_t LowerBits = 0x1F;
   static constexpr int FirstShift = 12;
 
-  using Numbers = FromZeroWide;
+  using Numbers = FloatWidthFraction;
   std::int32_t seed(Seeds seeds);
   void generate(Word* out, std::int32_t n) { take(out, n); }
   bool is_sound() const;

@@ -1,10 +1,10 @@
 // Generators that make their words block by block, each word from the ones before it by a recurrence that is linear
 // modulo 2: handing out words, and skipping ahead by powers of the recurrence.
 #pragma once
-#include <qor/random.h>
-
 #include <algorithm>
 #include <cstdint>
+
+#include "vs/rng/generator.hpp"
 
 namespace qor::vs {
 
@@ -12,6 +12,7 @@ namespace qor::vs {
 //   regenerate(n)          replaces the first n words of the block by those that come a block later
 //   hand_out(out, i, n)    writes what the words i, i+1, ... give
 //   KeepsLast              whether a call for more than a block leaves the last words that it took, oldest first
+// and, to skip ahead, generate, step, prepare_jump and finish_jump.
 template <class State, int size_, int group>
 struct WordBlock : Generator {
   static constexpr int size = size_;
@@ -39,6 +40,24 @@ struct WordBlock : Generator {
     state().hand_out(out, 0, n);
     std::rotate(words, words + made, words + size);
     index = size - made + n;
+  }
+
+  // Skips so many words. The polynomial has the exponents of the characteristic one of State::step, up to its degree.
+  template <std::size_t terms>
+  std::int32_t skip_words(std::uint64_t count, const std::uint32_t (&polynomial)[terms]) {
+    // Up to here it is faster to make the words and drop them.
+    constexpr std::uint64_t worth_jumping = 1 << 21;
+    if (count < worth_jumping) {
+      Word dropped[block];
+      in_blocks(count, [&](std::uint64_t, std::int32_t n) { state().generate(dropped, n); });
+      return RngOk;
+    }
+    const State before = state();
+    const std::int32_t status =
+        __kad_SkipAheadSWin(this, nullptr, add, copy, State::step, State::finish_jump, State::prepare_jump, count, size,
+                            std::int32_t(polynomial[terms - 1]), sizeof(State), terms, polynomial);
+    if (status != RngOk) state() = before;
+    return status;
   }
 
   // Skipping ahead sums states, seen as rings of words whose oldest one is words[index]. These are the operations that

@@ -394,7 +394,7 @@ TEST(WichmannHill, GivesFractionsOfFourRemainders) {
   for (std::size_t i = 0; i < r.size(); ++i) ASSERT_EQ(r[i], float(unit[i] + 0x1p-30));
 }
 
-// What Wichmann-Hill generators and distributions draw in, up to the greatest count.
+// Distributions draw in blocks, up to the greatest count.
 TEST(Blocks, EndWithTheLastNumber) {
   std::int32_t end = 0;
   qor::vs::in_blocks<512>(INT32_MAX, [&](std::int32_t first, std::int32_t count) {
