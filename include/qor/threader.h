@@ -20,7 +20,8 @@ typedef struct ThreaderTable {
   void (*threader_for_each_thread)(int64_t threads, void* context, ThreaderWorker worker);
   /* Called by a worker with its own arguments: runs the function while no other such run goes on. */
   void (*threader_critical)(int64_t item, int64_t thread, int64_t threads, void* context, ThreaderWorker function);
-  /* How many threads a parallel run may use, at least 1. */
+  /* How many threads a parallel run may use, at least 1. The last bits of statistics may depend on this number, but not
+     on which thread was faster. */
   int64_t (*threader_get_num_threads_limit)(void);
 } ThreaderTable;
 
