@@ -271,6 +271,7 @@ TYPED_TEST(Covariance, RepairLasts) {
   const std::vector<T>& repaired = task.matrix(SSParParamCor, SSParParamCorStorage);
   ASSERT_EQ(repair<T>(task.get(), 0, SSMethodRepair), SSOk);
   std::copy(repaired.begin(), repaired.end(), cor.begin());
+  EXPECT_EQ(repair<T>(task.get(), 0, SSMethodRepair), SSWarningNothingToRepair);
   // A Cholesky factor exists.
   for (int j = 0; j < p; ++j) {
     double sum = cor[j * p + j];

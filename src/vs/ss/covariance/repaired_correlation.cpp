@@ -52,12 +52,17 @@ std::int32_t repair(SSTask* task, std::uint64_t method) {
   if (raised == 0 && from == to && storage == new_storage) return SSWarningNothingToRepair;
   if (raised > 0) {
     // With V the eigenvectors and L the eigenvalues, V L V' has the diagonal d; each element is divided by the roots of
-    // its two.
-    std::fill_n(diagonal.get(), p, T(0));
-    for (std::int64_t k = 0; k < p; ++k) {
-      eigenvalues[k] = std::max(eigenvalues[k], least);
-      for (std::int64_t i = 0; i < p; ++i) diagonal[i] += vectors[i + k * p] * vectors[i + k * p] * eigenvalues[k];
-    }
+    // its two. That divides the least eigenvalue by d at most, and rounding moves it by a few times `least`. It is raised
+    // by as much more, so that the result needs no further repair.
+    const auto raise = [&](T floor) {
+      std::fill_n(diagonal.get(), p, T(0));
+      for (std::int64_t k = 0; k < p; ++k) {
+        eigenvalues[k] = std::max(eigenvalues[k], floor);
+        for (std::int64_t i = 0; i < p; ++i) diagonal[i] += vectors[i + k * p] * vectors[i + k * p] * eigenvalues[k];
+      }
+    };
+    raise(least);
+    raise(4 * least * *std::max_element(diagonal.get(), diagonal.get() + p));
     for (std::int64_t k = 0; k < p; ++k) {
       for (std::int64_t i = 0; i < p; ++i) {
         vectors[i + k * p] *= 1 / std::sqrt(diagonal[i]) * std::sqrt(eigenvalues[k]);
