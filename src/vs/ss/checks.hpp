@@ -2,14 +2,15 @@
 // is looked at.
 //
 //   Checks check(task);
-//   const std::int64_t p = check.count(SSParDimension);
 //   const bool rows = check.rows(SSParObsStorage);
 //   if (estimates & SSEstMinimum) check.needs({SSParMinimum});
 //   check.that(method & SSMethodFast, SSErrorMethod);
+//   const Observations<T> x = check.observations<T>(rows);
 //   if (check.status) return check.status;
 #pragma once
 #include <initializer_list>
 
+#include "vs/ss/observations.hpp"
 #include "vs/ss/task.hpp"
 
 namespace qor::vs::ss {
@@ -46,10 +47,10 @@ class Checks {
     that(value >= least, missing(which));
     return status ? 0 : value;
   }
-  void observations() {
-    count(SSParDimension);
-    count(SSParObsCount);
-    needs({SSParObservations});
+  template <class T>
+  Observations<T> observations(bool rows) {
+    const std::int64_t p = count(SSParDimension), n = count(SSParObsCount);
+    return {array<T>(SSParObservations), p, n, rows};
   }
 
   // Whether data are stored in rows. A code that says both is taken for rows; rows_exactly refuses it.

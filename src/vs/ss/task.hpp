@@ -14,8 +14,8 @@ struct SSTask {
   void* batch_means = nullptr;
   std::int64_t batch_means_bytes = 0;
 
-  // The state that the streaming quantiles keep between calls, and what frees it.
-  void* streamQuantileState = nullptr;
+  // What the streaming quantiles keep between calls, and what frees it.
+  void* quantile_summary = nullptr;
   void (*cleanup)(SSTask*) = nullptr;
 
   bool has(SSParameter which) const { return parameter[which]; }

@@ -251,13 +251,21 @@ TYPED_TEST(Order, WeightedMedians) {
                {{5, 3, 1, 4, 2, 6, 7, 8, 9, 10}, std::vector<T>(10, T(0.1)), 5.5},
                {{5, 3, 1, 4, 2, 6, 7}, std::vector<T>(7, T(1. / 7)), 4},
                {{1, 2, 2, 5}, {1, 1, 3, 1}, 2},
-               {{1, 2, 2, 5}, {1, 3, 1, 1}, 2}};
+               {{1, 2, 2, 5}, {1, 3, 1, 1}, 2},
+               {{0, T(-0.), -1}, {1, 2, 2}, 0},
+               {{T(-0.), 0, -1}, {1, 2, 2}, 0}};
   for (const auto& c : cases) {
     test::Task<T> task(1, c.x, SSColumns, c.weights);
     task.array(SSParQuantileOrders, 1) = {T(0.5)};
     const std::vector<T>& median = task[SSParQuantiles];
     EXPECT_EQ(WMedian<T>(task.get(), 0, 0, nullptr), SSOk);
     EXPECT_NEAR(median[0], c.median, c.median * std::numeric_limits<T>::epsilon()) << &c - cases;
+  }
+  test::Task<T> task(1, {1, 2}, SSColumns, {1, 1});
+  task[SSParQuantiles];
+  for (const T wrong : {T(-0.5), T(1.5), nan<T>}) {
+    task[SSParQuantileOrders] = {wrong};
+    EXPECT_EQ(WMedian<T>(task.get(), 0, 0, nullptr), SSErrorQuantileOrderCount);
   }
   test::Task<T> unweighted(1, {1, 2});
   EXPECT_EQ(WMedian<T>(unweighted.get(), 0, 0, nullptr), SSErrorWeights);

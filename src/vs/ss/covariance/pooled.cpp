@@ -1,9 +1,10 @@
 // Means and covariances of groups of observations, and those pooled over all groups.
 #include <limits>
 
+#include "platform/buffer.hpp"
 #include "platform/parallel.hpp"
+#include "vs/ss/checks.hpp"
 #include "vs/ss/order/sort.hpp"
-#include "vs/ss/order/variables.hpp"
 #include "vs/ss/scatter.hpp"
 #include "vs/ss/symmetric.hpp"
 
@@ -118,13 +119,13 @@ std::int32_t pooled_covariance(SSTask* task, std::uint64_t estimates, std::uint6
   if (group_mean) check.needs({SSParGroupMeans});
   if (group_cov) check.needs({SSParGroupCovStorage, SSParGroupCov});
   check.that(method & SSMethodOnePass, SSErrorMethod);
-  check.observations();
+  const Observations<T> x = check.observations<T>(rows);
   if (check.status) return check.status;
 
-  const std::int64_t p = task->integer(SSParDimension), n = task->integer(SSParObsCount);
+  const std::int64_t p = x.p;
   const T* weights = task->array<const T>(SSParWeights);
   Groups groups;
-  if (const auto status = groups.find(*task, n)) return status;
+  if (const auto status = groups.find(*task, x.n)) return status;
 
   // Results are there for the groups with a flag, one after the other.
   const std::int64_t group_storage = group_cov ? task->integer(SSParGroupCovStorage) : 0;
@@ -162,7 +163,6 @@ std::int32_t pooled_covariance(SSTask* task, std::uint64_t estimates, std::uint6
     });
   }
 
-  const Observations<T> x(task->array<const T>(SSParObservations), p, n, rows);
   const std::int64_t threads = p > 10 ? std::min(thread_limit(threading), groups.count) : 1;
   const std::int64_t size = Scatter<T>::size(x), totals_size = Totals::size(p, pooled_cov);
   const Buffer<double> memory({threads, size});

@@ -1,6 +1,5 @@
 // Absolute deviations of each variable: their median from the median, and their mean from the mean or from a value that
 // the caller gives.
-#include "vs/ss/order/quantile.hpp"
 #include "vs/ss/order/variables.hpp"
 
 namespace qor::vs::ss {
@@ -8,39 +7,34 @@ namespace {
 
 // Puts |x - centre| in place of every x.
 template <class T>
-void deviations(Key<T>* x, std::int64_t n, T centre) {
-  for (std::int64_t i = 0; i < n; ++i) x[i] = key(std::abs(number<T>(x[i]) - centre));
+void take_deviations(const Sample<T>& x, T centre) {
+  x.take([&](std::int64_t i) { return std::abs(x[i] - centre); });
 }
 
 template <class T>
-std::int32_t median_deviations(const SSTask& task, bool rows, const ThreaderTable* threading) {
-  const std::int64_t n = task.integer(SSParObsCount);
-  return for_selected_variables<T>(task, rows, threading, [&](std::int64_t, std::int64_t j, Keys<T> x) {
-    const auto median = [&] {
-      Ranks<Key<T>> ranks(x.keys, x.room, n, false);
-      return quantile(ranks, T(0.5), n);
-    };
-    deviations(x.keys, n, median());
-    task.array<T>(SSParMedianAbsDev)[j] = median();
+std::int32_t median_deviations(const SSTask& task, const Observations<T>& x, const ThreaderTable* threading) {
+  return for_selected_variables(task, x, threading, [&](std::int64_t, std::int64_t j, const Sample<T>& sample) {
+    take_deviations(sample, sample.median());
+    task.array<T>(SSParMedianAbsDev)[j] = sample.median();
   });
 }
 
 template <class T>
-std::int32_t mean_deviations(const SSTask& task, bool rows, const T* centres, const ThreaderTable* threading) {
-  const std::int64_t n = task.integer(SSParObsCount);
+std::int32_t mean_deviations(const SSTask& task, const Observations<T>& x, const T* centres,
+                             const ThreaderTable* threading) {
   const T* weights = task.array<const T>(SSParWeights);
-  return for_selected_variables<T>(task, rows, threading, [&](std::int64_t, std::int64_t j, Keys<T> x) {
+  return for_selected_variables(task, x, threading, [&](std::int64_t, std::int64_t j, const Sample<T>& sample) {
     const auto mean = [&] {
       double sum = 0, weight = 0;
-      for (std::int64_t i = 0; i < n; ++i) {
+      for (std::int64_t i = 0; i < x.n; ++i) {
         const double w = weights ? weights[i] : 1;
         if (w == 0 && weight == 0) continue;  // what stands before the first weight may be a NaN
-        sum += w * number<T>(x.keys[i]);
+        sum += w * sample[i];
         weight += w;
       }
       return T(weight > 0 ? sum * (1 / weight) : sum);
     };
-    deviations(x.keys, n, centres ? centres[j] : mean());
+    take_deviations(sample, centres ? centres[j] : mean());
     task.array<T>(SSParMeanAbsDev)[j] = mean();
   });
 }
@@ -49,14 +43,15 @@ template <class T>
 std::int32_t absolute_deviations(SSTask* task, std::uint64_t estimates, std::uint64_t method,
                                  const ThreaderTable* threading) {
   Checks check(task);
-  check.observations();
-  const bool rows = check.rows_exactly(SSParObsStorage);
+  check.count(SSParDimension);
+  check.count(SSParObsCount);
+  const Observations<T> x = check.observations<T>(check.rows_exactly(SSParObsStorage));
   if (check.status) return check.status;
 
   std::int32_t first = SSOk;  // the mean is computed though the median can't be
   if (estimates & SSEstMedianAbsDev) {
     if (!task->has(SSParMedianAbsDev)) return SSErrorMedianAbsDev;
-    first = method & SSMethodFast ? median_deviations<T>(*task, rows, threading) : std::int32_t(SSErrorMethod);
+    first = method & SSMethodFast ? median_deviations(*task, x, threading) : std::int32_t(SSErrorMethod);
   }
   if (!(estimates & SSEstMeanAbsDev)) return first;
   if (!task->has(SSParMeanAbsDev)) return SSErrorMeanAbsDev;
@@ -64,7 +59,7 @@ std::int32_t absolute_deviations(SSTask* task, std::uint64_t estimates, std::uin
   const bool given = method & SSMethodUserMean;
   if (given && !task->has(SSParMeans)) return SSErrorMeans;
   const T* centres = given ? task->array<const T>(SSParMeans) : nullptr;
-  const std::int32_t second = mean_deviations<T>(*task, rows, centres, threading);
+  const std::int32_t second = mean_deviations(*task, x, centres, threading);
   return first ? first : second;
 }
 

@@ -5,47 +5,60 @@
 namespace qor::vs::ss {
 namespace {
 
-// Extremes of some observations of p variables, taken side by side: those of variable j stand at j, j + p, ...
+// The running extremes of p variables whose values come side by side: value i of variable j is x[i * p + j].
 template <class T>
 class Running {
  public:
-  explicit Running(std::int64_t p) : p_(p), width_(p * std::max<std::int64_t>(32 / p, 1)), memory_({2, width_}) {}
+  T *least, *largest;  // p each
+
+  explicit Running(std::int64_t p) : p_(p), width_(p) {
+    while (width_ < 16) width_ *= 2;  // several observations side by side, to work on vectors
+    memory_ = Buffer<T>({2, width_});
+    if (memory_) memory_.clear();
+    least = memory_.get();
+    largest = least + width_;
+  }
   explicit operator bool() const { return bool(memory_); }
 
-  void begin(const T* least, const T* largest) {
-    for (std::int64_t k = 0; k < width_; ++k) {
-      memory_[k] = least ? least[k % p_] : 0;
-      memory_[width_ + k] = largest ? largest[k % p_] : 0;
-    }
-  }
+  // Goes on from what stands in `least` and `largest`.
   void add(const T* x, std::int64_t n) {
-    T *least = &memory_[0], *largest = &memory_[width_];
-    for (std::int64_t left = n * p_; left > 0; left -= width_, x += width_) {
-      const std::int64_t count = std::min(left, width_);
-      for (std::int64_t k = 0; k < count; ++k) {
-        least[k] = x[k] < least[k] ? x[k] : least[k];
-        largest[k] = x[k] > largest[k] ? x[k] : largest[k];
-      }
+    std::int64_t left = n * p_;
+    for (T* extremes : {least, largest}) {
+      for (std::int64_t filled = p_; filled < width_; filled *= 2) std::copy_n(extremes, filled, extremes + filled);
     }
-  }
-  void fold(std::int64_t j, T* least, T* largest) const {
-    for (std::int64_t k = j; k < width_; k += p_) {
-      if (least && memory_[k] < *least) *least = memory_[k];
-      if (largest && memory_[width_ + k] > *largest) *largest = memory_[width_ + k];
+    constexpr std::int64_t rows = 4;  // that share a reading of the extremes
+    for (; left >= rows * width_; left -= rows * width_, x += rows * width_) take<rows>(x, width_, width_);
+    for (; left > 0; left -= width_, x += width_) take<1>(x, width_, std::min(left, width_));
+    for (std::int64_t half = width_ / 2; half >= p_; half /= 2) {
+      for (std::int64_t k = 0; k < half; ++k) {
+        least[k] = lesser(least[k + half], least[k]);
+        largest[k] = larger(largest[k + half], largest[k]);
+      }
     }
   }
 
  private:
+  // The second one if either is a NaN, or if they are equal.
+  static T lesser(T a, T b) { return a < b ? a : b; }
+  static T larger(T a, T b) { return a > b ? a : b; }
+
+  template <int rows>
+  void take(const T* x, std::int64_t step, std::int64_t count) {
+    T *const low = least, *const high = largest;
+    for (std::int64_t k = 0; k < count; ++k) {
+      T lowest = low[k], highest = high[k];
+      for (int row = 0; row < rows; ++row) {
+        lowest = lesser(x[k + row * step], lowest);
+        highest = larger(x[k + row * step], highest);
+      }
+      low[k] = lowest;
+      high[k] = highest;
+    }
+  }
+
   std::int64_t p_, width_;
   Buffer<T> memory_;
 };
-
-template <class T>
-T first_zero(Variable<const T> x) {
-  std::int64_t i = 0;
-  while (x[i] != 0) ++i;
-  return x[i];
-}
 
 template <class T>
 std::int32_t extremes(SSTask* task, std::uint64_t estimates, std::uint64_t method) {
@@ -55,31 +68,31 @@ std::int32_t extremes(SSTask* task, std::uint64_t estimates, std::uint64_t metho
   if (estimates & SSEstMaximum) check.needs({SSParMaximum});
   check.that(method & (SSMethodFast | SSMethodOnePass), SSErrorMethod);
   if (check.integer(SSParObsCount) < 1) return check.status;
-  check.observations();
+  const Observations<T> x = check.observations<T>(rows);
   if (check.status) return check.status;
 
-  const std::int64_t p = task->integer(SSParDimension), n = task->integer(SSParObsCount);
-  const T* x = task->array<const T>(SSParObservations);
   T* const least = estimates & SSEstMinimum ? task->array<T>(SSParMinimum) : nullptr;
   T* const largest = estimates & SSEstMaximum ? task->array<T>(SSParMaximum) : nullptr;
-  const auto at = [](T* results, std::int64_t j) { return results ? results + j : nullptr; };
-  Running<T> running(rows ? 1 : p);
+  const std::int64_t together = rows ? 1 : x.p;  // variables that are read at a time
+  Running<T> running(together);
   if (!running) return SSErrorMemory;
-  if (!rows) {
-    running.begin(least, largest);
-    running.add(x, n);
-  }
-  for (std::int64_t j = 0; j < p; ++j) {
-    if (!task->selected(j)) continue;
-    const T before[] = {least ? least[j] : T(0), largest ? largest[j] : T(0)};
-    if (rows) {
-      running.begin(at(least, j), at(largest, j));
-      running.add(x + j * n, n);
-    }
-    running.fold(rows ? 0 : j, at(least, j), at(largest, j));
-    for (const int k : {0, 1}) {
-      T* const result = at(k == 0 ? least : largest, j);
-      if (result && *result == 0 && before[k] != 0) *result = first_zero(variable(x, rows, p, n, j));
+  for (std::int64_t first = 0; first < x.p; first += together) {
+    if (rows && !task->selected(first)) continue;
+    if (least) std::copy_n(least + first, together, running.least);
+    if (largest) std::copy_n(largest + first, together, running.largest);
+    running.add(&x(0, first), x.n);
+    const auto write = [&](T& result, T found, std::int64_t j) {
+      if (found == 0 && result != 0) {  // one of several zeros, perhaps
+        std::int64_t i = 0;
+        while (x(i, j) != 0) ++i;
+        found = x(i, j);
+      }
+      result = found;
+    };
+    for (std::int64_t j = first; j < first + together; ++j) {
+      if (!task->selected(j)) continue;
+      if (least) write(least[j], running.least[j - first], j);
+      if (largest) write(largest[j], running.largest[j - first], j);
     }
   }
   return SSOk;

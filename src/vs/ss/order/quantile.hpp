@@ -1,21 +1,8 @@
-// Quantiles between the two nearest ranks.
+// Quantiles between the two nearest ranks, and samples to find them in.
 #pragma once
 #include "vs/ss/order/sort.hpp"
 
 namespace qor::vs::ss {
-
-// The order q of n sorted values lies at (n - 1) q, `part` of the way from a rank to the next one.
-template <class T>
-struct Place {
-  std::int64_t rank;
-  T part;
-  Place(T q, std::int64_t n) {
-    const T at = q * T(n - 1);
-    rank = std::min(std::int64_t(at), n - 1);  // T(n - 1) may be rounded up
-    part = at - std::trunc(at);
-  }
-  T between(T value, T next) const { return part == 0 || value == next ? value : (next - value) * part + value; }
-};
 
 template <class T>
 bool are_orders(const T* q, std::int64_t count) {
@@ -24,9 +11,36 @@ bool are_orders(const T* q, std::int64_t count) {
 
 template <class T>
 T quantile(Ranks<Key<T>>& ranks, T q, std::int64_t n) {
-  const Place<T> place(q, n);
-  const auto [key, next] = ranks(place.rank);
-  return place.between(number<T>(key), number<T>(next));
+  const T at = q * T(n - 1), part = at - std::trunc(at);
+  const std::int64_t rank = std::min(std::int64_t(at), n - 1);  // T(n - 1) may be rounded up
+  const auto [key, next_key] = ranks(rank);
+  const T value = number<T>(key), next = number<T>(next_key);
+  return part == 0 || value == next ? value : (next - value) * part + value;
 }
+
+// Values as keys, with as much room beside them. Finding a rank changes their order.
+template <class T>
+struct Sample {
+  Key<T>*keys, *room;
+  std::int64_t n;
+
+  // value(i) is read for every i, and may be what value i was.
+  template <class Value>
+  const Sample& take(Value value) const {
+    for (std::int64_t i = 0; i < n; ++i) keys[i] = key(T(value(i)));
+    return *this;
+  }
+  T operator[](std::int64_t i) const { return number<T>(keys[i]); }
+
+  T median() const {
+    Ranks<Key<T>> ranks(keys, room, n, false);
+    return quantile(ranks, T(0.5), n);
+  }
+  // The value that has so many before it.
+  T at_rank(std::int64_t rank) const {
+    Ranks<Key<T>> ranks(keys, room, n, false);
+    return number<T>(ranks(rank).first);
+  }
+};
 
 }  // namespace qor::vs::ss

@@ -1,19 +1,14 @@
 // Quantiles and order statistics of each variable, and its sorted observations.
-#include "vs/ss/order/quantile.hpp"
 #include "vs/ss/order/variables.hpp"
 
 namespace qor::vs::ss {
 namespace {
 
-// The results of the selected variables are packed: the i-th of them takes the i-th place.
+// Writes the sorted values of the i-th selected variable: the results of these are packed.
 template <class T>
-Variable<T> result(const SSTask& task, SSParameter which, bool rows, std::int64_t i) {
-  return variable(task.array<T>(which), rows, task.integer(SSParDimension), task.integer(SSParObsCount), i);
-}
-
-template <class T>
-void write(const Key<T>* sorted, std::int64_t n, Variable<T> to) {
-  for (std::int64_t k = 0; k < n; ++k) to[k] = number<T>(sorted[k]);
+void write(const Key<T>* sorted, const Observations<T>& x, std::int64_t i, T* results, bool in_rows) {
+  T* const first = results + i * (in_rows ? x.n : 1);
+  for (std::int64_t k = 0; k < x.n; ++k) first[k * (in_rows ? 1 : x.p)] = number<T>(sorted[k]);
 }
 
 template <class T>
@@ -28,16 +23,15 @@ std::int32_t quantiles(SSTask* task, std::uint64_t estimates, std::uint64_t meth
   if (order_stats) check.needs({SSParOrderStats});
   const bool stats_in_rows = order_stats && check.rows(SSParOrderStatsStorage);
   check.that(method & SSMethodFast, SSErrorMethod);
-  check.observations();
+  const Observations<T> x = check.observations<T>(rows);
   if (check.status || (!quantiles && !order_stats)) return check.status;
 
-  const std::int64_t n = task->integer(SSParObsCount);
-  return for_selected_variables<T>(*task, rows, threading, [&](std::int64_t i, std::int64_t, Keys<T> x) {
-    Ranks<Key<T>> ranks(x.keys, x.room, n, order_stats || count > std::int64_t(sizeof(T)));
+  return for_selected_variables(*task, x, threading, [&](std::int64_t i, std::int64_t, const Sample<T>& sample) {
+    Ranks<Key<T>> ranks(sample.keys, sample.room, x.n, order_stats || count > std::int64_t(sizeof(T)));
     for (std::int64_t k = 0; k < count; ++k) {
-      task->array<T>(SSParQuantiles)[i * count + k] = quantile(ranks, orders[k], n);
+      task->array<T>(SSParQuantiles)[i * count + k] = quantile(ranks, orders[k], x.n);
     }
-    if (order_stats) write(ranks.sorted(), n, result<T>(*task, SSParOrderStats, stats_in_rows, i));
+    if (order_stats) write(ranks.sorted(), x, i, task->array<T>(SSParOrderStats), stats_in_rows);
   });
 }
 
@@ -52,12 +46,12 @@ std::int32_t sort(SSTask* task, std::uint64_t method, const ThreaderTable* threa
   }
   const bool rows = check.rows(SSParObsStorage), sorted_in_rows = check.rows(SSParSortedObsStorage);
   check.that(method & SSMethodSort, SSErrorMethod);
-  check.observations();
+  const Observations<T> x = check.observations<T>(rows);
   if (check.status) return check.status;
 
-  const std::int64_t n = task->integer(SSParObsCount);
-  return for_selected_variables<T>(*task, rows, threading, [&](std::int64_t i, std::int64_t, Keys<T> x) {
-    write(sort_keys(x.keys, x.room, n), n, result<T>(*task, SSParSortedObs, sorted_in_rows, i));
+  return for_selected_variables(*task, x, threading, [&](std::int64_t i, std::int64_t, const Sample<T>& sample) {
+    const Key<T>* sorted = sort_keys(sample.keys, sample.room, x.n);
+    write(sorted, x, i, task->array<T>(SSParSortedObs), sorted_in_rows);
   });
 }
 

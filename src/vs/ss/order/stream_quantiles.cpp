@@ -100,6 +100,7 @@ class Summary {
     }
   }
   explicit operator bool() const { return bool(active_); }
+  std::int64_t dimension() const { return p_; }
   std::int64_t variables() const { return variables_; }
 
   // Whether all the variables that are selected now were so at first.
@@ -135,18 +136,18 @@ class Summary {
     return work.keys && work.entries;
   }
 
-  void add(const T* x, bool rows, std::int64_t n, const ThreaderTable* threading, const Workspace<T>& work) {
+  void add(const Observations<T>& x, const ThreaderTable* threading, const Workspace<T>& work) {
     parallel_for(threading, variables_, work.threads, [&](std::int64_t i, std::int64_t thread) {
-      const Variable<const T> values = variable(x, rows, p_, n, active_[i]);
       for (const Period<T>* period = last_; period; period = period->before) {
-        const std::int64_t count = period->count(count_ + n) - period->count(count_);
+        const std::int64_t count = period->count(count_ + x.n) - period->count(count_);
         if (count == 0) continue;
         const std::int64_t first = std::max<std::int64_t>(period->first - count_, 0);
-        add(*period, i, {&values[first], values.step}, count, work.keys.get() + thread * work.keys_each,
+        const auto value = [&](std::int64_t k) { return x(first + k, active_[i]); };
+        add(*period, i, value, count, work.keys.get() + thread * work.keys_each,
             work.entries.get() + thread * work.entries_each);
       }
     });
-    count_ += n;
+    count_ += x.n;
   }
 
   void answer(const T* orders, std::int64_t m, T* quantiles, const Workspace<T>& work) const {
@@ -209,14 +210,16 @@ class Summary {
     return true;
   }
 
-  // Adds observations of the i-th variable. There is memory for the keys of two blocks, and for three summaries.
-  void add(const Period<T>& period, std::int64_t i, Variable<const T> x, std::int64_t count, Key<T>* keys,
+  // Adds value(0) to value(count - 1) of the i-th variable. There is memory for the keys of two blocks, and for three
+  // summaries.
+  template <class Value>
+  void add(const Period<T>& period, std::int64_t i, Value value, std::int64_t count, Key<T>* keys,
            Entry<T>* entries) const {
     const std::int64_t half = period.half();
     std::int64_t rest = period.unfinished(count_), blocks = period.blocks(count_);
     T* const values = period.values.get() + i * period.room;
     for (std::int64_t from = 0; from < count;) {
-      for (; from < count && rest < period.block; ++from) values[rest++] = x[from];
+      for (; from < count && rest < period.block; ++from) values[rest++] = value(from);
       if (rest < period.block) return;
       rest = 0;
       for (std::int64_t k = 0; k < period.block; ++k) keys[k] = key(values[k]);
@@ -256,23 +259,25 @@ std::int32_t stream_quantiles(SSTask* task, std::uint64_t method, const Threader
   check.that(method & (SSMethodStreamAnswer | SSMethodStreamAdd), SSErrorMethod);
   const T epsilon = parameter ? *parameter : T(0);
   check.that(epsilon > 0 && epsilon <= 1, SSErrorStreamEpsilon);
-  check.count(SSParDimension);
+  const std::int64_t p = check.count(SSParDimension);
   if (check.status) return check.status;
 
-  auto* summary = static_cast<Summary<T>*>(task->streamQuantileState);
+  auto* summary = static_cast<Summary<T>*>(task->quantile_summary);
   if (!summary) {
     void* place = allocate(sizeof(Summary<T>));
     if (!place) return SSErrorMemory;
     // A greater epsilon would leave blocks without a value, and a smaller one makes them longer than can be counted.
     summary = new (place) Summary<T>(*task, std::clamp(epsilon, T(0x1p-58), T(3. / 7)));
-    task->streamQuantileState = summary;
+    task->quantile_summary = summary;
     task->cleanup = [](SSTask* ended) {
-      auto* kept = static_cast<Summary<T>*>(std::exchange(ended->streamQuantileState, nullptr));
+      auto* kept = static_cast<Summary<T>*>(std::exchange(ended->quantile_summary, nullptr));
       if (!kept) return;
       kept->~Summary<T>();
       deallocate(kept);
     };
     if (!*summary) return task->cleanup(task), SSErrorMemory;
+  } else if (p != summary->dimension()) {
+    return SSErrorDimension;
   } else if (task->has(SSParVarSelection) && (summary->variables() == 0 || !summary->holds_selected(*task))) {
     return SSErrorVarSelection;
   }
@@ -281,7 +286,7 @@ std::int32_t stream_quantiles(SSTask* task, std::uint64_t method, const Threader
   Workspace<T> work;
   work.threads = std::min(thread_limit(threading), summary->variables());
   if (!summary->reserve(n, answers, work)) return SSErrorMemory;
-  if (n > 0) summary->add(task->array<const T>(SSParObservations), rows, n, threading, work);
+  if (n > 0) summary->add({task->array<const T>(SSParObservations), p, n, rows}, threading, work);
   if (answers) summary->answer(orders, m, task->array<T>(SSParStreamQuantiles), work);
   return SSOk;
 }

@@ -1,7 +1,6 @@
 // The weighted median of every variable, or another quantile: that of the first order in the task.
-#include "vs/ss/order/weighted_median.hpp"
-
 #include "vs/ss/order/variables.hpp"
+#include "vs/ss/order/weighted_quantile.hpp"
 
 namespace qor::vs::ss {
 namespace {
@@ -9,18 +8,18 @@ namespace {
 template <class T>
 std::int32_t weighted_medians(SSTask* task) {
   Checks check(task);
-  check.observations();
-  check.needs({SSParObsStorage, SSParWeights, SSParQuantileOrders, SSParQuantiles});
+  const Observations<T> x = check.observations<T>(check.integer(SSParObsStorage) == SSRows);
+  const T* const weights = check.array<T>(SSParWeights);
+  const T* const order = check.array<T>(SSParQuantileOrders);
+  check.needs({SSParQuantiles});
+  check.that(check.status || are_orders(order, 1), SSErrorQuantileOrderCount);
   if (check.status) return check.status;
-  const std::int64_t p = task->integer(SSParDimension), n = task->integer(SSParObsCount);
-  const bool rows = task->integer(SSParObsStorage) == SSRows;
-  const Buffer<Weighed<T>> memory({2, n});
+
+  const Buffer<Weighed<T>> memory({2, x.n});
   if (!memory) return SSErrorMemory;
-  for (std::int64_t j = 0; j < p; ++j) {
-    const Variable<const T> x = variable(task->array<const T>(SSParObservations), rows, p, n, j);
-    for (std::int64_t i = 0; i < n; ++i) memory[i] = {key(x[i]), task->array<const T>(SSParWeights)[i]};
-    task->array<T>(SSParQuantiles)[j] =
-        weighted_quantile(memory.get(), memory.get() + n, n, task->array<const T>(SSParQuantileOrders)[0]);
+  for (std::int64_t j = 0; j < x.p; ++j) {
+    const auto value = [&](std::int64_t i) { return x(i, j); };
+    task->array<T>(SSParQuantiles)[j] = weighted_quantile(value, weights, x.n, *order, memory.get());
   }
   return SSOk;
 }

@@ -75,8 +75,7 @@ class Cloud {
       for (std::int64_t first = from; first < end; first += tile) {
         const std::int64_t count = std::min<std::int64_t>(tile, end - first);
         for (std::int64_t j = 0; j < p; ++j) {
-          const T* x = x_.x + first * x_.by_observation + j * x_.by_variable;
-          for (std::int64_t i = 0; i < count; ++i) d[j * tile + i] = x[i * x_.by_observation] - centre[j];
+          for (std::int64_t i = 0; i < count; ++i) d[j * tile + i] = x_(first + i, j) - centre[j];
         }
         std::fill_n(sum, count, T(0));
         for (std::int64_t k = 0; k < p; ++k) {

@@ -1,8 +1,8 @@
 // Outlier detection: a small subset near the centre of the data grows, pass by pass, to all observations that are not
 // far from it.
+#include "vs/ss/checks.hpp"
 #include "vs/ss/order/quantile.hpp"
-#include "vs/ss/order/variables.hpp"
-#include "vs/ss/order/weighted_median.hpp"
+#include "vs/ss/order/weighted_quantile.hpp"
 #include "vs/ss/robust/cloud.hpp"
 
 namespace qor::vs::ss {
@@ -82,6 +82,7 @@ class OutlierSearch {
 
  private:
   T weight(std::int64_t i) const { return weights_ ? weights_[i] : T(1); }
+  Sample<T> sample() const { return {keys_.get(), keys_.get() + x_.n, x_.n}; }
   T* first() const { return distances_.get(); }  // from where the search began
   T* distances() const { return distances_.get() + x_.n; }
 
@@ -107,15 +108,9 @@ class OutlierSearch {
       return status;
     }
     for (std::int64_t j = 0; j < p; ++j) {
-      const Variable<const T> x{x_.x + j * x_.by_variable, x_.by_observation};
-      if (weights_) {
-        for (std::int64_t i = 0; i < n; ++i) pairs_[i] = {key(x[i]), weights_[i]};
-        centre_[j] = weighted_quantile(pairs_.get(), pairs_.get() + n, n, T(0.5));
-      } else {
-        for (std::int64_t i = 0; i < n; ++i) keys_[i] = key(x[i]);
-        Ranks<Key<T>> ranks(keys_.get(), keys_.get() + n, n, false);
-        centre_[j] = quantile(ranks, T(0.5), n);
-      }
+      const auto value = [&](std::int64_t i) { return x_(i, j); };
+      centre_[j] =
+          weights_ ? weighted_quantile(value, weights_, n, T(0.5), pairs_.get()) : sample().take(value).median();
     }
     // Plain distances are those under the identity.
     std::fill_n(inverse_.get(), p * p, T(0));
@@ -127,9 +122,7 @@ class OutlierSearch {
   // Gives the observations that were nearest at first their weight, and the others none. Of equally far ones the
   // earlier are taken.
   std::int64_t take_nearest(std::int64_t count) {
-    for (std::int64_t i = 0; i < x_.n; ++i) keys_[i] = key(first()[i]);
-    Ranks<Key<T>> ranks(keys_.get(), keys_.get() + x_.n, x_.n, false);
-    const T last = number<T>(ranks(count - 1).first);
+    const T last = sample().take([&](std::int64_t i) { return first()[i]; }).at_rank(count - 1);
     std::int64_t equal = count - std::count_if(first(), first() + x_.n, [&](T distance) { return distance < last; });
     for (std::int64_t i = 0; i < x_.n; ++i) {
       const bool taken = first()[i] < last || (first()[i] == last && equal-- > 0);
@@ -156,11 +149,10 @@ std::int32_t outliers(SSTask* task, std::uint64_t method, const ThreaderTable* t
   const bool rows = check.rows_exactly(SSParObsStorage);
   check.needs({SSParOutlierWeights});
   check.that(method & SSMethodOutliers, SSErrorMethod);
-  check.needs({SSParObservations});
+  const Observations<T> x = check.observations<T>(rows);
   if (check.status) return check.status;
 
-  OutlierSearch<T> search({task->array<const T>(SSParObservations), p, n, rows}, task->array<const T>(SSParWeights),
-                          task->array<T>(SSParOutlierWeights), threading);
+  OutlierSearch<T> search(x, task->array<const T>(SSParWeights), task->array<T>(SSParOutlierWeights), threading);
   return search ? search.run(read_parameters<T>(*task)) : std::int32_t(SSErrorMemory);
 }
 

@@ -1,8 +1,8 @@
 // Mean and covariance that outliers don't spoil: observations are weighted by their distance from the centre, again and
 // again until the weights settle. The start comes from medians alone.
 #include "platform/linear_algebra.hpp"
+#include "vs/ss/checks.hpp"
 #include "vs/ss/order/quantile.hpp"
-#include "vs/ss/order/variables.hpp"
 #include "vs/ss/robust/biweight.hpp"
 #include "vs/ss/robust/cloud.hpp"
 #include "vs/ss/symmetric.hpp"
@@ -36,41 +36,28 @@ struct Location {
   double inverse() const { return scale > 0 ? 1 / scale : 0; }
 };
 
-// The memory of a thread: values, and room to find their median.
+// The centre is a mean that gives far values less weight, and the scale the root of the mean square distance from it,
+// where far values count as if they were 3 deviations off. The sample is used on the way.
 template <class T>
-struct Sample {
-  T* values;
-  Key<T>* keys;
-  std::int64_t n;
-
-  template <class Value>
-  T median(Value value) const {
-    for (std::int64_t i = 0; i < n; ++i) keys[i] = key(T(value(i)));
-    Ranks<Key<T>> ranks(keys, keys + n, n, false);
-    return quantile(ranks, T(0.5), n);
+Location locate(const T* values, const Sample<T>& sample) {
+  constexpr double far = 4.5, limit = 3;
+  const std::int64_t n = sample.n;
+  const T middle = sample.take([&](std::int64_t i) { return values[i]; }).median();
+  const T deviation = sample.take([&](std::int64_t i) { return std::abs(values[i] - middle); }).median();
+  const double inverse = deviation > 0 ? 1 / double(deviation) : 0;
+  double weights = 0, sum = 0, squares = 0;
+  for (std::int64_t i = 0; i < n; ++i) {
+    const double u = (double(values[i]) - middle) * inverse / far, w = u * u <= 1 ? (1 - u * u) * (1 - u * u) : 0;
+    weights += w;
+    sum += w * (double(values[i]) - middle);
   }
-
-  // A mean that gives far values less weight, and the root of the mean square distance from it, where far values count
-  // as if they were 3 deviations off.
-  Location locate() const {
-    constexpr double far = 4.5, limit = 3;
-    const T middle = median([&](std::int64_t i) { return values[i]; });
-    const T deviation = median([&](std::int64_t i) { return std::abs(values[i] - middle); });
-    const double inverse = deviation > 0 ? 1 / double(deviation) : 0;
-    double weights = 0, sum = 0, squares = 0;
-    for (std::int64_t i = 0; i < n; ++i) {
-      const double u = (double(values[i]) - middle) * inverse / far, w = u * u <= 1 ? (1 - u * u) * (1 - u * u) : 0;
-      weights += w;
-      sum += w * (double(values[i]) - middle);
-    }
-    const double centre = middle + sum / weights;
-    for (std::int64_t i = 0; i < n; ++i) {
-      const double t = (values[i] - centre) * inverse;
-      squares += std::min(t * t, limit * limit);
-    }
-    return {centre, deviation * std::sqrt(squares / double(n))};
+  const double centre = middle + sum / weights;
+  for (std::int64_t i = 0; i < n; ++i) {
+    const double t = (values[i] - centre) * inverse;
+    squares += std::min(t * t, limit * limit);
   }
-};
+  return {centre, deviation * std::sqrt(squares / double(n))};
+}
 
 template <class T>
 class RobustEstimate {
@@ -98,20 +85,17 @@ class RobustEstimate {
     const Buffer<double> by_scale({p}), vectors({p, p}), eigenvalues({p}), work({3, p}), distances({n});
     const Buffer<Location> locations({p});
     if (!by_scale || !vectors || !eigenvalues || !work || !distances || !locations) return SSErrorMemory;
-    for_items(p, [&](std::int64_t j, const Sample<T>& sample) {
-      for (std::int64_t i = 0; i < n; ++i) sample.values[i] = at(i, j);
-      by_scale[j] = sample.locate().inverse();
+    for_items(p, [&](std::int64_t j, auto locate) {
+      by_scale[j] = locate([&](std::int64_t i) { return x_(i, j); }).inverse();
     });
     // 4 cov(a, b) = var(a + b) - var(a - b)
-    for_items(p * p, [&](std::int64_t item, const Sample<T>& sample) {
+    for_items(p * p, [&](std::int64_t item, auto locate) {
       const std::int64_t a = item % p, b = item / p;
       if (a >= b) return;
       double variance[2];
       for (const int sign : {1, -1}) {
-        for (std::int64_t i = 0; i < n; ++i) {
-          sample.values[i] = T(at(i, a) * by_scale[a] + sign * at(i, b) * by_scale[b]);
-        }
-        const double scale = sample.locate().scale;
+        const double scale =
+            locate([&](std::int64_t i) { return x_(i, a) * by_scale[a] + sign * x_(i, b) * by_scale[b]; }).scale;
         variance[sign < 0] = scale * scale;
       }
       vectors[a + b * p] = (variance[0] - variance[1]) / 4;
@@ -123,14 +107,11 @@ class RobustEstimate {
 
     const auto project = [&](std::int64_t i, std::int64_t direction) {
       double sum = 0;
-      for (std::int64_t j = 0; j < p; ++j) sum += vectors[j + direction * p] * by_scale[j] * at(i, j);
+      for (std::int64_t j = 0; j < p; ++j) sum += vectors[j + direction * p] * by_scale[j] * x_(i, j);
       return sum;
     };
-    for_items(p, [&](std::int64_t k, const Sample<T>& sample) {
-      for (std::int64_t i = 0; i < n; ++i) sample.values[i] = T(project(i, k));
-      locations[k] = sample.locate();
-    });
-    const Sample<T> all{values_.get(), keys_.get(), n};
+    for_items(
+        p, [&](std::int64_t k, auto locate) { locations[k] = locate([&](std::int64_t i) { return project(i, k); }); });
     for (std::int64_t i = 0; i < n; ++i) {
       distances[i] = 0;
       for (std::int64_t k = 0; k < p; ++k) {
@@ -138,7 +119,7 @@ class RobustEstimate {
         distances[i] += off * off;
       }
     }
-    const double middle = all.median([&](std::int64_t i) { return distances[i]; });
+    const double middle = sample(0).take([&](std::int64_t i) { return distances[i]; }).median();
     const double end = __kaddChi2ICDF(double(p), 0.9) * middle / __kaddChi2ICDF(double(p), 0.5);
     if (!(end > 0)) return SSErrorNoResult;
     for (std::int64_t i = 0; i < n; ++i) weights_[i] = distances[i] < end;
@@ -159,9 +140,7 @@ class RobustEstimate {
       if (const std::int32_t status = invert(p, inverse)) return status;
       cloud_.measure(mean_, inverse, distances);
       // The middle distance becomes what it is for clean data.
-      for (std::int64_t i = 0; i < n; ++i) keys_[i] = key(distances[i]);
-      Ranks<Key<T>> ranks(keys_.get(), keys_.get() + n, n, false);
-      const double factor = expected / number<T>(ranks(middle - 1).first);
+      const double factor = expected / sample(0).take([&](std::int64_t i) { return distances[i]; }).at_rank(middle - 1);
       double sum = 0, squares = 0, change = 0;
       for (std::int64_t i = 0; i < n; ++i) {
         const double d = distances[i] * factor, weight = biweight.weight(d), off = weight - weights[i];
@@ -178,11 +157,19 @@ class RobustEstimate {
   }
 
  private:
-  T at(std::int64_t i, std::int64_t j) const { return x_.x[i * x_.by_observation + j * x_.by_variable]; }
+  Sample<T> sample(std::int64_t thread) const {
+    Key<T>* const keys = keys_.get() + thread * 2 * x_.n;
+    return {keys, keys + x_.n, x_.n};
+  }
+  // Calls body(item, locate) for every item; locate(value) says where value(0) to value(n - 1) lie.
   template <class Body>
   void for_items(std::int64_t items, Body body) const {
     parallel_for(threading_, items, threads_, [&](std::int64_t item, std::int64_t thread) {
-      body(item, Sample<T>{values_.get() + thread * x_.n, keys_.get() + thread * 2 * x_.n, x_.n});
+      T* const values = values_.get() + thread * x_.n;
+      body(item, [&](auto value) {
+        for (std::int64_t i = 0; i < x_.n; ++i) values[i] = T(value(i));
+        return locate(values, sample(thread));
+      });
     });
   }
 
@@ -213,12 +200,11 @@ std::int32_t robust_covariance(SSTask* task, std::uint64_t method, const Threade
   check.needs({SSParRobustMean, SSParRobustCov});
   const std::int64_t form = check.matrix_storage(SSParRobustCovStorage);
   check.that(method & SSMethodRobust, SSErrorMethod);
-  check.needs({SSParObservations});
+  const Observations<T> x = check.observations<T>(rows);
   if (check.status) return check.status;
 
   const RobustParameters parameters = read_parameters<T>(*task, double(p), double(n));
-  RobustEstimate<T> estimate({task->array<const T>(SSParObservations), p, n, rows}, task->array<T>(SSParRobustMean),
-                             threading);
+  RobustEstimate<T> estimate(x, task->array<T>(SSParRobustMean), threading);
   if (!estimate) return SSErrorMemory;
   if (const std::int32_t status = estimate.start()) return status;
   const Biweight biweight = find_biweight(double(p), parameters.breakdown, parameters.alpha);

@@ -14,14 +14,18 @@ Key<T> sorting_key(const Weighed<T>& x) {
   return x.key;
 }
 
-// The value below which the part q of all the weight lies. Reorders x, and needs as much room.
-template <class T>
-T weighted_quantile(Weighed<T>* x, Weighed<T>* room, std::int64_t n, T q) {
-  x = sort_keys(x, room, n);
-  // Equal values by weight, so that the order in which they came doesn't matter.
+// The value below which the part q of all the weight lies, among value(0) to value(n - 1). There is memory for 2 n.
+template <class T, class Value>
+T weighted_quantile(Value value_at, const T* weights, std::int64_t n, T q, Weighed<T>* memory) {
+  for (std::int64_t i = 0; i < n; ++i) memory[i] = {key(T(value_at(i))), weights[i]};
+  Weighed<T>* const x = sort_keys(memory, memory + n, n);
+  const auto value = [&](std::int64_t i) { return number<T>(x[i].key); };
+  // Equal values by weight, so that the order in which they came doesn't matter; zeros are equal, whatever their sign.
   for (std::int64_t i = 0, end; i < n; i = end) {
-    for (end = i + 1; end < n && x[end].key == x[i].key;) ++end;
-    std::sort(x + i, x + end, [](const auto& a, const auto& b) { return key(a.weight) < key(b.weight); });
+    for (end = i + 1; end < n && (x[end].key == x[i].key || value(end) == value(i));) ++end;
+    std::sort(x + i, x + end, [](const auto& a, const auto& b) {
+      return std::pair(key(a.weight), a.key) < std::pair(key(b.weight), b.key);
+    });
   }
 
   // Sums in the next wider type meet the bound for weights like 0.1 too, if they may miss it by a little.
@@ -30,7 +34,6 @@ T weighted_quantile(Weighed<T>* x, Weighed<T>* room, std::int64_t n, T q) {
   for (std::int64_t i = 0; i < n; ++i) total += x[i].weight;
   const Wide bound = total * q, near = total * Wide(0x1p-50);
 
-  const auto value = [&](std::int64_t i) { return number<T>(x[i].key); };
   Wide before = 0;                 // the weight before value k
   std::int64_t k = 0, lower = -1;  // the last value before k that has a weight
   for (; k < n - 1 && before + x[k].weight < bound - near; ++k) {
