@@ -112,7 +112,15 @@ class Folding {
       return w;
     }();
     const int count = int(std::min<std::int64_t>(tile, end - first));
-    return {(copied ? copy<T> : view<T>)(data, first, count, scratch.x),
+    const Registers<T> x = (copied ? copy<T> : view<T>)(data, first, count, scratch.x);
+    // Groups of variables read long rows with gaps, which the processor doesn't foresee: it gets the next tile told.
+    if (x.first != scratch.x && data.registers() > 8) {
+      constexpr std::int64_t line = 64 / sizeof(T);
+      const T *next = x.first + count * data.p, *const stop =
+                                                    next + std::min<std::int64_t>(tile, end - first - count) * data.p;
+      for (; next < stop; next += line) __builtin_prefetch(next);
+    }
+    return {x,
             count,
             data.registers(),
             weights ? weights + first : ones.data(),
@@ -123,19 +131,27 @@ class Folding {
 
   void add_products_about_centre(const Tile<T>& part, T* products, std::int64_t leading, std::int64_t from,
                                  std::int64_t to) const {
-    const auto change = [&](const Registers<T>& x, T* room, auto f) {
+    // in_register(r) gives what changes register r of observation i.
+    const auto change = [&](const Registers<T> x, T* room, auto in_register) {
       for (int r = 0; r < part.registers; ++r) {
-        for (int i = 0; i < part.count; ++i) {
-          vm::store(room + (r * part.count + i) * lanes<T>, f(vm::load(x.at(i, r)), i, r));
+        const auto f = in_register(r);
+        const T* from = x.at(0, r);
+        for (int i = 0; i < part.count; ++i, from += x.by_observation) {
+          vm::store(room + (r * part.count + i) * lanes<T>, f(vm::load(from), i));
         }
       }
       return packed(room, part.count);
     };
     Registers<T> x = part.x;
-    if (centre) x = change(x, part.deviations, [&](auto x, int, int r) { return x - vm::load(centre + r * lanes<T>); });
+    if (centre) {
+      x = change(x, part.deviations,
+                 [&](int r) { return [c = vm::load(centre + r * lanes<T>)](auto x, int) { return x - c; }; });
+    }
     Registers<T> scaled = x;
-    if (weights)
-      scaled = change(x, part.scaled, [&](auto x, int i, int) { return x * vm::Vec<T>(part.weight[i]).v[0]; });
+    if (weights) {
+      scaled = change(x, part.scaled,
+                      [w = part.weight](int) { return [w](auto x, int i) { return x * vm::Vec<T>(w[i]).v[0]; }; });
+    }
     add_products<Order::by_tile>(products, leading, scaled, x, part.count, from, to);
   }
 };

@@ -72,12 +72,13 @@ struct RawPowers {
   }
 };
 
-// Adds w (x - mean)^2 to w (x - mean)^highest about means that stay as they are, and w x^2 to w x^4 if those are
-// needed.
+// Adds w (x - mean)^2 to w (x - mean)^highest about means that stay as they are, and if `raw` also w x^2 to w
+// x^highest.
 template <class T, int highest, bool raw, bool weighted>
 struct CentralPowers {
   using Element = T;
-  static constexpr unsigned slots = ((1u << (highest - 1)) - 1) << cent2 | (raw ? only(raw2, raw3, raw4) : 0);
+  static constexpr unsigned powers = (1u << (highest - 1)) - 1;
+  static constexpr unsigned slots = powers << cent2 | (raw ? powers << raw2 : 0);
   static constexpr unsigned given = only(mean);
   static constexpr bool averages = false;
 
@@ -91,8 +92,8 @@ struct CentralPowers {
     if constexpr (raw) {
       q = weighted ? V(tile.weight[i]) * x : x;
       s[raw2] += q *= x;
-      s[raw3] += q *= x;
-      s[raw4] += q *= x;
+      if constexpr (highest > 2) s[raw3] += q *= x;
+      if constexpr (highest > 3) s[raw4] += q *= x;
     }
   }
 };
@@ -142,10 +143,10 @@ constexpr Kernel<T> one_pass[] = {
 template <class T, bool weighted>
 constexpr Kernel<T> fast[] = {fold_by<RawPowers<T, 1, weighted>>, fold_by<RawPowers<T, 2, weighted>>,
                               fold_by<RawPowers<T, 3, weighted>>, fold_by<RawPowers<T, 4, weighted>>};
-template <class T, bool weighted>
-constexpr Kernel<T> given_means[] = {
-    fold_by<CentralPowers<T, 2, false, weighted>>, fold_by<CentralPowers<T, 3, false, weighted>>,
-    fold_by<CentralPowers<T, 4, false, weighted>>, fold_by<CentralPowers<T, 4, true, weighted>>};
+template <class T, bool raw, bool weighted>
+constexpr Kernel<T> given_means[] = {fold_by<CentralPowers<T, 2, raw, weighted>>,
+                                     fold_by<CentralPowers<T, 3, raw, weighted>>,
+                                     fold_by<CentralPowers<T, 4, raw, weighted>>};
 
 // The lowest level of the method that gives all powers needed.
 template <class T, bool weighted>
@@ -153,7 +154,8 @@ Kernel<T> choose(const Results& needed, std::uint64_t method) {
   const auto need = [&](auto... slots) { return ((needed[moment_of[slots]] || needed[sum_of[slots]]) || ...); };
   if (method & SSMethodFast) return fast<T, weighted>[need(raw4) ? 3 : need(raw3) ? 2 : need(raw2) ? 1 : 0];
   if (method & SSMethodUserMean) {
-    return given_means<T, weighted>[need(raw2, raw3, raw4) ? 3 : need(cent4) ? 2 : need(cent3) ? 1 : 0];
+    const int level = need(raw4, cent4) ? 2 : need(raw3, cent3) ? 1 : 0;
+    return need(raw2, raw3, raw4) ? given_means<T, true, weighted>[level] : given_means<T, false, weighted>[level];
   }
   const int level = need(raw3, raw4, cent3, cent4) ? 3 : need(raw2) ? 2 : need(cent2) ? 1 : 0;
   return needs_matrix(needed) ? one_pass<T, true, weighted>[level] : one_pass<T, false, weighted>[level];

@@ -66,17 +66,18 @@ struct Moments {
   void merge(const Moments<U>& b) {
     if (b.weight == 0) return;
     const T wa = weight, wb = b.weight, w = wa + wb, r = 1 / w;
-    const auto [ma, a2, a3, a4, ca2, ca3, ca4] = std::to_array(slot);
-    const auto [mb, b2, b3, b4, cb2, cb3, cb4] = std::to_array(b.slot);
+    T *const ma = slot[mean], *const ca2 = slot[cent2], *const ca3 = slot[cent3], *const ca4 = slot[cent4];
+    const U *const mb = b.slot[mean], *const cb2 = b.slot[cent2], *const cb3 = b.slot[cent3],
+                   *const cb4 = b.slot[cent4];
     if (products && b.products) {
       const T f = wa == 0 || !finds_means() ? 0 : wa * wb / w;
-      upper_triangle(p, [&, ma = ma, mb = mb](std::int64_t j, std::int64_t k) {
+      upper_triangle(p, [&](std::int64_t j, std::int64_t k) {
         T& sum = products[j + k * leading];
         sum = f * (ma[j] * (ma[k] - mb[k]) + mb[j] * (mb[k] - ma[k])) + (sum + b.products[j + k * leading]);
       });
     }
     const T g = ((wa * wa + wb * wb) - wa * wb) * (wa * wb) * r;
-    for (std::int64_t j = 0; j < p; ++j) {
+    for (std::int64_t j = 0; has(cent2) && j < p; ++j) {
       const T d = finds_means() ? mb[j] - ma[j] : 0, d2 = d * d, dr = d * r;
       if (has(cent4)) {
         ca4[j] = ((cb4[j] + ca4[j]) + (d * (r * 4)) * (wa * cb3[j] - wb * ca3[j])) +
@@ -85,10 +86,10 @@ struct Moments {
       if (has(cent3)) {
         ca3[j] = (cb3[j] + ca3[j]) + d * ((wa * cb2[j] - wb * ca2[j]) * (r * 3) + (dr * dr) * ((wa * wb) * (wa - wb)));
       }
-      if (has(cent2)) ca2[j] = d2 * ((wa * wb) * r) + (cb2[j] + ca2[j]);
-      for (int k = mean; k <= raw4; ++k) {
-        if (has(k)) slot[k][j] = (slot[k][j] * wa + b.slot[k][j] * wb) * r;
-      }
+      ca2[j] = d2 * ((wa * wb) * r) + (cb2[j] + ca2[j]);
+    }
+    for (int k = mean; k <= raw4; ++k) {
+      for (std::int64_t j = 0; has(k) && j < p; ++j) slot[k][j] = (slot[k][j] * wa + b.slot[k][j] * wb) * r;
     }
     weight = w;
     squares += b.squares;
