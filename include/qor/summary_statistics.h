@@ -10,7 +10,10 @@
 
    Functions whose names begin with kadd are for double arrays, those with kads for float ones; a task serves one of the
    two. It keeps addresses only, so what they point to must stay while the task is used. All functions return 0 or a
-   negative status. */
+   negative status.
+
+   Equal calls give equal bits, however threads are timed. Another number of threads may move the last ones: null in
+   place of a threading table, or a table with a fixed limit, gives the same on every machine. */
 #ifndef QOR_SUMMARY_STATISTICS_H
 #define QOR_SUMMARY_STATISTICS_H
 #include <qor/threader.h>
@@ -21,7 +24,19 @@ extern "C" {
 #endif
 #pragma GCC visibility push(default)
 
-/* Estimates: any of them can be asked for together. */
+/* Estimates. All that one function computes can be asked for together; it passes over those of the others and returns
+   0, as when Basic is asked for a minimum.
+
+   Basic also needs the arrays of what an estimate is made from, and fills them:
+
+     Cov, Cor, CrossProduct        means
+     CentralMoment2, 3, 4          means, raw moments from 2 to the same order
+     Variation                     means, raw moment 2, central moment 2
+     Skewness                      means, raw moments 2 and 3, central moments 2 and 3
+     Kurtosis                      means, raw moments 2 to 4, central moments 2 and 4
+     CentralSum2, 3, 4             means; by the method Fast also raw moments from 2 to the same order
+
+   The status of a missing array is that of its parameter: SSErrorRawMoment2, or -4007. */
 #define SSEstMean UINT64_C(0x1)
 #define SSEstRawMoment2 UINT64_C(0x2)
 #define SSEstRawMoment3 UINT64_C(0x4)
@@ -29,8 +44,8 @@ extern "C" {
 #define SSEstCentralMoment2 UINT64_C(0x10) /* the variance, without bias */
 #define SSEstCentralMoment3 UINT64_C(0x20)
 #define SSEstCentralMoment4 UINT64_C(0x40)
-#define SSEstKurtosis UINT64_C(0x80) /* 0 for normal data */
-#define SSEstSkewness UINT64_C(0x100)
+#define SSEstKurtosis UINT64_C(0x80)   /* central moment 4 / variance^2 - 3: 0 for normal data */
+#define SSEstSkewness UINT64_C(0x100)  /* central moment 3 / variance^1.5; both with the variance without bias */
 #define SSEstVariation UINT64_C(0x200) /* deviation over mean */
 #define SSEstMinimum UINT64_C(0x400)
 #define SSEstMaximum UINT64_C(0x800)
@@ -56,11 +71,17 @@ extern "C" {
 #define SSEstGroupMean UINT64_C(0x1000000000)
 
 /* Methods of the Basic computation.
-   Fast: sums of powers; loses digits when deviations are small beside the mean.
-   OnePass: running means and deviations from them; accurate.
-   UserMean: deviations from the means that the task holds. For a matrix these must be the data's own means, and for
-     batches those of all batches together; with correlations, ask for the covariance too then, as the next batch can't
-     go on from correlations alone.
+   Fast: sums of powers, the quickest way to means. Variances and what is made from them lose digits when deviations are
+     small beside the mean; in float all of them, when the mean is a thousand deviations.
+   OnePass: running means and deviations from them, accurate for everything.
+   UserMean: deviations from the means that the task holds. Two calls are the most accurate way, and take less than half
+     the time of OnePass for skewness and kurtosis:
+
+       _kaddSSBasic(task, SSEstMean, SSMethodFast, threading);
+       _kaddSSBasic(task, SSEstKurtosis, SSMethodUserMean, threading);
+
+     About means that aren't the data's own, variances and covariances are the spread about those. All batches take the
+     same means.
    Conversion: reads no observations; turns sums into moments, and cross-products into covariance and correlation. */
 enum { SSMethodFast = 0x1, SSMethodOnePass = 0x2, SSMethodUserMean = 0x100, SSMethodConversion = 0x200 };
 
@@ -75,7 +96,8 @@ enum {
   SSMethodSort = 0x100000
 };
 
-/* Storage codes. Observation i of variable j stands at x[j * n + i] in rows, and at x[i * p + j] in columns. */
+/* Storage codes. SSColumns is a table with a line for each observation: x[n][p] in C, shape (n, p) in NumPy. SSRows has
+   a line for each variable: x[p][n], shape (p, n). */
 enum { SSRows = 0x10000, SSColumns = 0x20000 };
 /* Symmetric matrices: full, or one triangle packed column by column. */
 enum { SSFull = 0, SSUpper = 1, SSLower = 2 };
@@ -87,7 +109,8 @@ enum SSParameter {
   SSParCount = 79
 };
 
-/* Statuses. When a parameter is missing, its own tells which: SSErrorMeans and so on. */
+/* Statuses. When a parameter is missing, its own tells which: SSErrorMeans and so on. A number from -4001 to -4085 that
+   isn't here stands in the last column of summary_statistics_parameters.def. */
 enum SSStatus {
 #define QOR_PARAMETER(number, name, kind, status) SSError##name = status,
 #include <qor/summary_statistics_parameters.def>
@@ -112,6 +135,11 @@ enum SSStatus {
   SSErrorRobustEigenvalues = -5000,
   SSErrorNotPositive = -5010, /* the conditioning variables' covariance is not positive definite */
   SSErrorNoInverse = -5011,
+  SSErrorMvConditional = -5021, /* of missing values: a conditional covariance has no Cholesky factor */
+  SSErrorMvNoise = -5022,       /* no random numbers for values */
+  SSErrorMvNormals = -5023,     /* none for parameters */
+  SSErrorMvScale = -5024,       /* the scale of the posterior has no Cholesky factor */
+  SSErrorMvInverse = -5025,     /* a drawn factor has no inverse */
   SSErrorEigenvalues = -5030,
   SSErrorRankEigenvalues = -5040, /* of the test of a covariance matrix */
   SSErrorCovFactor = -5041,       /* a covariance matrix has no Cholesky factor */
@@ -183,7 +211,8 @@ int32_t _kadsSSSort(SSTask* task, uint64_t estimates, uint64_t method, const Thr
 
 /* Approximate quantiles of data that come in portions of any size: each call adds the task's observations to a summary
    that the task keeps. The one parameter, epsilon, says how far off a quantile may be: by about epsilon times the
-   number of observations, in rank. Methods SSMethodStreamAdd and SSMethodStreamAnswer. */
+   number of observations, in rank. Methods SSMethodStreamAdd and SSMethodStreamAnswer; a last call with 0 observations
+   only answers. */
 int32_t _kaddSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 /* Forgets the summary. */
@@ -232,7 +261,9 @@ int32_t _kadsSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t meth
    default nearly half); the part of clean data that gets no weight (0.001); the change of the weights at which the
    rounds end (0.001); the most rounds (100). For up to 4 variables the defaults cut off far observations sharply;
    outliers that are only a few deviations off are then handled better with a smaller first parameter, or with no
-   rounds. Method SSMethodRobust. */
+   rounds. The covariance grows with the spoiled part: 5 % of far outliers make it 7 % too great for 2 variables, 2 %
+   for
+   20. Basic with the weights that SSMethodOutliers gives is right within 1 %. Method SSMethodRobust. */
 int32_t _kaddSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
@@ -240,8 +271,8 @@ int32_t _kadsSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t metho
 int32_t _kaddSSMahDistance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSMahDistance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
-/* Fills gaps in normal data by multiple imputation. A gap is a NaN with its sign bit set, as 0.0 / 0.0 gives at run
-   time; the constant NAN has no sign and counts as a value. First the likeliest mean and covariance are found, then
+/* Fills gaps in normal data by multiple imputation. A gap is a NaN with its sign bit set: -NAN in C, -numpy.nan in
+   Python. The constant NAN has no sign and counts as a value. First the likeliest mean and covariance are found, then
    values and parameters are drawn in turn; x holds the last values drawn. The same task gives the same draws.
      Parameters: most rounds of the search (50); rounds of drawing for each imputation, L (30); the change at which the
                  search ends, with variances as 1 (0.001); imputations, m; missing values, k

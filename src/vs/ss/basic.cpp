@@ -3,6 +3,7 @@
 // Every thread folds its share of the observations into moments of its own; these are merged in the order of the
 // threads. A later batch first turns the results of the earlier ones back into moments.
 #include <algorithm>
+#include <bit>
 
 #include "vs/ss/batches.hpp"
 #include "vs/ss/estimates.hpp"
@@ -15,17 +16,19 @@ constexpr std::uint64_t computing_methods = SSMethodFast | SSMethodOnePass | SSM
 constexpr std::uint64_t other_conversion = 0x400;  // means the same as SSMethodConversion
 constexpr std::uint64_t converting_methods = SSMethodConversion | other_conversion;
 
+constexpr std::int64_t address_space = std::int64_t(1) << 47;
+
 template <class T>
 std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, const ThreaderTable* threading) {
   const std::int64_t p = task.integer(SSParDimension), n = task.integer(SSParObsCount);
-  if (std::int64_t elements; __builtin_mul_overflow(p, n, &elements)) return SSErrorMemory;
+  if (p > address_space / n) return SSErrorMemory;
   const bool rows = p == 1 || task.integer(SSParObsStorage) & SSRows, matrix = needs_matrix(needed);
   const Observations<T> x(task.array<const T>(SSParObservations), p, n, rows);
   const T* const weights = task.array<const T>(SSParWeights);
   const Kernel<T> kernel = choose_kernel<T>(needed, method, weights);
 
   Batches<T> batches(task, needed);
-  Team<T> team({x, weights, kernel, matrix}, matrix, threading);
+  Team<T> team({x, weights, kernel, matrix}, threading);
   if (!team.reserve(batches.have_begun()) || !batches.reserve()) return SSErrorMemory;
 
   Moments<T>& all = team.moments();
@@ -47,13 +50,14 @@ template <class T>
 std::int32_t convert(const SSTask& task, Results needed, std::uint64_t method) {
   const std::int64_t p = task.integer(SSParDimension);
   const bool matrix = needs_matrix(needed);
-  if (matrix && !task.has(SSParCrossProduct)) return SSErrorCrossProduct;
-  if (matrix && !task.has(SSParCrossProductStorage)) return SSErrorCrossProductStorage;
+  Checks check(&task);
+  if (matrix) check.needs({SSParCrossProduct, SSParCrossProductStorage});
   for (int k = cent2; k <= cent4; ++k) {
     if (method & SSMethodFast || !needed[moment_of[k]] || task.has(sum_of[k])) continue;
-    if (method & computing_methods) return missing(sum_of[k]);
+    if (method & computing_methods) check.needs({sum_of[k]});
     needed[moment_of[k]] = false;  // what is made from it takes it as it is
   }
+  if (check.status) return check.status;
   Buffer<T> products, scratch;
   if (matrix && (!(products = Buffer<T>({p, p})) || !(scratch = Buffer<T>({p})))) return SSErrorMemory;
 
@@ -89,33 +93,30 @@ std::int32_t convert(const SSTask& task, Results needed, std::uint64_t method) {
 
 template <class T>
 std::int32_t basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreaderTable* threading) {
-  if (!task) return SSErrorTask;
   const std::uint64_t computing = method & computing_methods;
-  if (computing & (computing - 1)) return SSErrorMethod;  // more than one
-  if (!computing && !(method & converting_methods)) return SSErrorMethod;
-
-  Results needed;
-  const MethodKind kind = !computing                  ? MethodKind::conversion
-                          : computing == SSMethodFast ? MethodKind::by_powers
-                                                      : MethodKind::by_deviations;
-  if (const std::int32_t status = check_estimates(*task, estimates, kind, needed)) return status;
-
-  const auto positive = [&](SSParameter count) { return task->has(count) && task->integer(count) >= 1; };
+  const bool converts = method & converting_methods;
+  Checks check(task);
+  check.that(std::has_single_bit(computing) || (!computing && converts), SSErrorMethod);
+  const Results needed = check_estimates(check, estimates,
+                                         !computing                  ? MethodKind::conversion
+                                         : computing == SSMethodFast ? MethodKind::by_powers
+                                                                     : MethodKind::by_deviations);
   if (computing) {
-    if (!positive(SSParObsCount)) return SSErrorObsCount;
-    if (!task->has(SSParObservations)) return SSErrorObservations;
-    if (!task->has(SSParObsStorage)) return SSErrorObsStorage;
-    if (!(task->integer(SSParObsStorage) & (SSRows | SSColumns))) return SSErrorStorageCode;
-    if (method & SSMethodUserMean && !(method & converting_methods) && !task->has(SSParMeans)) return SSErrorMeans;
-  } else if (!task->has(SSParAccWeights)) {
-    if (!task->has(SSParObsCount) || task->has(SSParWeights)) return SSErrorAccWeights;
-    if (!positive(SSParObsCount)) return SSErrorObsCount;
+    check.count(SSParObsCount);
+    check.needs({SSParObservations});
+    check.rows(SSParObsStorage);
+    if (method & SSMethodUserMean && !converts) check.needs({SSParMeans});
+  } else if (!check.has(SSParAccWeights)) {
+    check.needs(SSParObsCount, SSErrorAccWeights);
+    check.that(!check.has(SSParWeights), SSErrorAccWeights);
+    check.count(SSParObsCount);
   }
-  if (!positive(SSParDimension)) return SSErrorDimension;
+  check.count(SSParDimension);
   for (const auto& m : matrices) {
-    if (needed[m.matrix] && !task->has(m.storage)) return missing(m.storage);
+    if (needed[m.matrix]) check.needs({m.storage});
   }
-  return method & converting_methods ? convert<T>(*task, needed, method) : compute<T>(*task, needed, method, threading);
+  if (check.status) return check.status;
+  return converts ? convert<T>(*task, needed, method) : compute<T>(*task, needed, method, threading);
 }
 
 }  // namespace

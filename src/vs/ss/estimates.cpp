@@ -60,8 +60,8 @@ constexpr struct {
 
 }  // namespace
 
-std::int32_t check_estimates(const SSTask& task, std::uint64_t estimates, MethodKind kind, Results& needed) {
-  needed = {};
+Results check_estimates(Checks& check, std::uint64_t estimates, MethodKind kind) {
+  Results needed{};
   bool possible = true;
   const auto need = [&](const List& more) {
     for (SSParameter result : more) needed[result] = true;
@@ -80,9 +80,10 @@ std::int32_t check_estimates(const SSTask& task, std::uint64_t estimates, Method
     }
   }
   for (SSParameter result : results) {
-    if (needed[result] && !task.has(result)) return missing(result);
+    if (needed[result]) check.needs({result});
   }
-  return possible ? SSOk : SSErrorMethod;
+  check.that(possible, SSErrorMethod);
+  return needed;
 }
 
 }  // namespace qor::vs::ss

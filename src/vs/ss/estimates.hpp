@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 
-#include "vs/ss/task.hpp"
+#include "vs/ss/checks.hpp"
 
 namespace qor::vs::ss {
 
@@ -16,8 +16,8 @@ enum class MethodKind {
   conversion      // of sums that the task holds
 };
 
-// Finds the results that the estimates need, what they are made from included; or returns the status of the first one
-// that the task has no array for, or SSErrorMethod when an estimate can't be had by that kind of method.
-std::int32_t check_estimates(const SSTask& task, std::uint64_t estimates, MethodKind kind, Results& needed);
+// The results that the estimates need, what they are made from included. The task must have an array for each, and an
+// estimate must be one that this kind of method can give.
+Results check_estimates(Checks& check, std::uint64_t estimates, MethodKind kind);
 
 }  // namespace qor::vs::ss

@@ -22,7 +22,8 @@ class Folding {
   const Observations<T> data;
   const T* const weights;  // null: all are 1
   const Kernel<T> kernel;
-  const int tile;  // observations that a kernel gets at a time
+  const bool matrix;  // whether products are wanted
+  const int tile;     // observations that a kernel gets at a time
   // Sums of powers become averages after each block, when the products are summed too.
   const std::int64_t block;
   // About these the products are summed; null: about the means that the method finds.
@@ -32,6 +33,7 @@ class Folding {
       : data(data),
         weights(weights),
         kernel(kernel),
+        matrix(matrix),
         // Observations read where they stand are read once for each group of variables, and should stay in the cache.
         tile(matrix || data.by_variable != 1 ? Factors<T>::most
                                              : int(std::clamp<std::int64_t>(16384 / row(), 16, Factors<T>::most))),

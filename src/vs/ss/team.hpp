@@ -15,10 +15,9 @@ namespace qor::vs::ss {
 template <class T>
 class Team {
  public:
-  Team(const Folding<T>& folding, bool matrix, const ThreaderTable* threading)
-      : folding_(folding), matrix_(matrix), threading_(threading) {
+  Team(const Folding<T>& folding, const ThreaderTable* threading) : folding_(folding), threading_(threading) {
     const std::int64_t p = folding.data.p, n = folding.data.n;
-    work_ = static_cast<__int128>(p) * n * (matrix ? p : 1);
+    work_ = static_cast<__int128>(p) * n * (folding.matrix ? p : 1);
     threads_ =
         std::max<std::int64_t>(1, std::int64_t(std::min<__int128>({work_ >> 13, thread_limit(threading), n >> 4})));
   }
@@ -26,7 +25,7 @@ class Team {
   // All memory of the computation: for all threads, or for one if there is too little. False if there isn't even that.
   bool reserve(bool resumed) {
     // No machine has room for a greater matrix.
-    if (matrix_ && folding_.data.p > 1 << 24) return false;
+    if (folding_.matrix && folding_.data.p > 1 << 24) return false;
     if (!reserve_for_threads(resumed)) {
       threads_ = 1;
       if (!reserve_for_threads(resumed)) return false;
@@ -118,7 +117,7 @@ class Team {
     const std::int64_t p = folding_.data.p, n = folding_.data.n, share = n / threads_;
     // When the matrix outweighs the observations, the threads share one, of which each sums some columns.
     const bool whole = folding_.kernel.averages || folding_.weights;
-    shares_matrix_ = matrix_ && threads_ > 1 && (whole ? share : std::min(folding_.block, share)) < p;
+    shares_matrix_ = folding_.matrix && threads_ > 1 && (whole ? share : std::min(folding_.block, share)) < p;
     const bool parts = n >= long_variable || (sizeof(T) == 4 && resumed);
 
     workers_ = Buffer<Worker>({threads_});
@@ -127,11 +126,11 @@ class Team {
       Cutter cutter{memory};
       for (std::int64_t t = 0; t < threads_; ++t) {
         Worker& worker = *new (&workers_[t]) Worker;
-        cutter.cut(worker.moments, folding_, matrix_ && !(shares_matrix_ && t > 0));
-        if (parts) cutter.cut(worker.merged, folding_, matrix_ && !shares_matrix_);
+        cutter.cut(worker.moments, folding_, folding_.matrix && !(shares_matrix_ && t > 0));
+        if (parts) cutter.cut(worker.merged, folding_, folding_.matrix && !shares_matrix_);
         const std::int64_t tile = folding_.tile * worker.moments.leading;
         for (T** room : {&worker.scratch.x, &worker.scratch.deviations, &worker.scratch.scaled}) {
-          if (matrix_ || room == &worker.scratch.x) cutter.cut(*room, tile);
+          if (folding_.matrix || room == &worker.scratch.x) cutter.cut(*room, tile);
         }
       }
       if (shares_matrix_) cutter.cut(centre_, moments().leading);
@@ -146,7 +145,7 @@ class Team {
     const std::int64_t n = folding_.data.n, share = n / threads_;
     std::int64_t first = thread * share;
     const std::int64_t end = thread + 1 < threads_ ? first + share : n;
-    const bool alone = folding_.data.p == 1 && !folding_.weights && !matrix_;
+    const bool alone = folding_.data.p == 1 && !folding_.weights && !folding_.matrix;
     Moments<T>& part = worker.moments;
     const auto is_long = [&](std::int64_t count) { return count > longest_sum || (alone && count >= long_variable); };
     // The ratio is the number of observations, if their weights are equal.
@@ -207,7 +206,6 @@ class Team {
   }
 
   Folding<T> folding_;
-  const bool matrix_;
   const ThreaderTable* const threading_;
   __int128 work_;  // steps, about
   std::int64_t threads_;
