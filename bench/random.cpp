@@ -24,7 +24,7 @@ void add_generator(const std::string& name, std::uint32_t id, std::uint32_t seed
   add("/doubles", count, generator.dBRng, std::vector<double>(count), 0.0, 1.0);
   const int least = id == BrngSobol || id == BrngNiederr ? int(seed) : 1;
   add("/single", least, generator.dBRng, std::vector<double>(std::size_t(least)), 0.0, 1.0);
-  if (__kadSkipAheadStream(stream, 0) == RngOk) {
+  if (least == 1 && __kadSkipAheadStream(stream, 0) == RngOk) {
     add_benchmark(name + "/skipped", count, [=] { __kadSkipAheadStream(stream, count); });
   }
   add_benchmark(name + "/mt19937", count, [r = std::vector<std::uint32_t>(count), random = std::mt19937()]() mutable {

@@ -94,7 +94,8 @@ typedef struct BrngProperties {
 } BrngProperties;
 
 /* The functions of the built-in generators. Fills write n numbers between a and b, which rounding can reach, or n raw
-   numbers of WordSize bytes. */
+   numbers of WordSize bytes. One long call gives the numbers of many short ones, but for the last bits of two: WH's in
+   calls for fewer than 8, and quasi-random floats and doubles in calls so large that threads take part. */
 #define QOR_GENERATOR(name, id, state, seeds, zero, word, bits, members)                                       \
   int32_t __kadBRng##name##InitStream(int32_t method, StreamState* stream, int32_t n, const uint32_t* params); \
   int32_t __kadsBRng##name(StreamState* stream, int32_t n, float* r, float a, float b);                        \
@@ -116,19 +117,46 @@ int32_t __kadIsBrngValid(const BrngProperties* table, int32_t index, int32_t sub
 /* Streams ---------------------------------------------------------------------------------------------------------- */
 
 /* Makes a stream from n seed words. When only the seeding fails, the stream is there but can't be used: delete it.
-   Sobol and Niederr take the dimension as first seed word, 1 in place of one that they don't have. */
+
+     MCG31M1               the first number; 1 if it is missing or 0
+     MCG59                 the same as two words, the lower one first
+     WH                    the same for each of its four generators
+     MRG32K3A              three terms of each recurrence, oldest first; 1 in place of those missing
+     R250                  250 words, or one that they are made from
+     MT19937, MT2203,      a key of any length, by the published initialisation from an array; none is as good as the
+       SFMT19937             word 1
+     PHILOX4X32X10         two words of the key and four of the counter, lowest first; 0 in place of those missing
+     ARS5                  the same with four words of the key
+     TRNG                  in the second word, how often to ask the processor for a number before a call fails; 10 if it
+                             is missing or 0
+     Sobol, Niederr        the dimension: 1 to 40, or 1 to 318. Any other, and none, is taken as 1
+
+   Quasi-random streams hand out one coordinate of a point after the other, and leave out point 0, which is zero. So
+   skipping k times the dimension leads k points on. They also take tables of the caller, from the words d, 1, form,
+   data, for any dimension d where nothing else is said. Bit p of a polynomial is the coefficient of x^p. Words that don't
+   fit their form count as the dimension alone.
+
+     Sobol    1    a primitive polynomial for each coordinate but the first; d up to 40, degrees up to 8
+              2    a width w, and w initial numbers for each coordinate but the first, as many of them read as its
+                   built-in polynomial has degrees; d up to 40
+              3    the polynomials as in form 1, of any degree, then the initial numbers as in form 2
+              11   the same for the first coordinate too
+              4    32 direction numbers for each coordinate, as fractions of 2^32
+     Niederr  1    an irreducible polynomial for each coordinate
+              4    32 direction numbers for each coordinate */
 int32_t __kadNewStreamEx(StreamState** stream, uint32_t id, int32_t n, const uint32_t* params);
 int32_t __kadDeleteStream(StreamState** stream);
 int32_t __kadCopyStream(StreamState** newstream, const StreamState* src);
-/* Between streams over the same generator. */
+/* Between streams over the same generator. Abstract streams aren't copied: two would read one buffer. */
 int32_t __kadCopyStreamState(StreamState* dst, const StreamState* src);
 int32_t __kadGetStreamStateBrng(const StreamState* stream);
 
-/* Makes the stream number k (from 0) of nstreams that share one sequence in turns. With nstreams 0x7FFFFFFF a
-   quasi-random stream gives coordinate k alone. */
+/* Makes the stream number k (from 0) of nstreams that share one sequence in turns: MCG31M1, MCG59 and WH. With nstreams
+   0x7FFFFFFF a quasi-random stream gives coordinate k alone. */
 int32_t __kadLeapfrogStream(StreamState* stream, uint32_t k, int32_t nstreams);
+/* Skips so many numbers. Streams over R250, MT2203 and TRNG can't, nor abstract ones. */
 int32_t __kadSkipAheadStream(StreamState* stream, uint64_t nskip);
-/* By a count of n words, lowest first. */
+/* By a count of n words, lowest first: MRG32K3A, ARS5 and PHILOX4X32X10. */
 int32_t __kadSkipAheadStreamEx(StreamState* stream, int32_t n, const uint64_t* nskip);
 
 /* Saved streams, in a file (a negative namelength: the name ends with a zero byte) or in memory, where one takes
@@ -141,7 +169,10 @@ int32_t __kadGetStreamSize(const StreamState* stream);
 
 /* Abstract streams hand out numbers of the caller, from a buffer that is a ring of n numbers. When it runs dry, the
    callback writes up to nmax numbers from number idx of the ring on, nmin of them if it can, and returns how many. The
-   numbers lie between a and b. */
+   numbers lie between a and b.
+   Distributions of floats and doubles take streams of their own type. Of those of integers UniformBits takes integers;
+   Uniform, and Poisson, Binomial, Hypergeometric and Negbinomial with small means take doubles; these with large means,
+   Bernoulli, Geometric and PoissonV take floats. Multinomial needs both, and so can't use an abstract stream. */
 typedef int32_t (*iAbstractRefillFn)(StreamState* stream, int32_t* n, uint32_t* buffer, int32_t* nmin, int32_t* nmax,
                                      int32_t* idx);
 typedef int32_t (*dAbstractRefillFn)(StreamState* stream, int32_t* n, double* buffer, int32_t* nmin, int32_t* nmax,
@@ -298,7 +329,7 @@ void __kadUnregisterGlobRODataReference(const uint64_t* key);
      prepare  skips what the stream has at hand and returns 0 when that was all, else leaves the steps to do in count;
               finish also gets the phase
    SWin takes eight bits of r at a time, which pays for long counts. nwords is the number of 32-bit words for a
-   polynomial below the degree; __kadPolyRem writes twice as many, of which half are the remainder of t^n. */
+   polynomial below the degree, as __kadPolyRem writes the remainder of t^n. */
 typedef void (*JumpZeroFn)(StreamState* r);
 typedef void (*JumpAddFn)(StreamState* dst, const StreamState* src, int32_t flag);
 typedef void (*JumpCopyFn)(StreamState* dst, const StreamState* src, int32_t flag);

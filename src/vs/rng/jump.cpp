@@ -63,7 +63,7 @@ std::int32_t skip_ahead(StreamState* stream, JumpAddFn add, JumpCopyFn copy, Jum
 
   constexpr int terms = 1 << (window - 1);
   const std::int64_t pitch = (std::int64_t(record_size) + 127) / 128 * 128;
-  const Buffer<std::uint32_t> remainder({2, nwords});
+  const Buffer<std::uint32_t> remainder({nwords});
   const Buffer<char> records({terms + 2, pitch});
   if (!remainder || !records) return RngErrorMemory;
   if (__kadPolyRem(count, degree, nterms, exponents, nwords, remainder.get()) != RngOk) return RngErrorMemory;

@@ -43,9 +43,8 @@ TEST(Polynomials, RemaindersOfPowers) {
     const std::uint32_t degree = exponents.back();
     const int nwords = int(degree + 31) / 32;
     const auto remainder = [&](std::uint64_t n) {
-      Words r(2 * nwords);
+      Words r(nwords);
       EXPECT_EQ(__kadPolyRem(n, degree, int(exponents.size()), exponents.data(), nwords, r.data()), RngOk);
-      r.resize(nwords);
       return r;
     };
     // t^n by multiplying with t again and again.
