@@ -4,7 +4,7 @@
 //   BOTH(Exp, on(-20, 20), LOOP(std::exp(x)), SLEEF(exp, u10))
 //
 // adds the rows "dExp -20..20" and "sExp -20..20", where LOOP is a plain loop over a formula of x (and y, the second
-// argument), and SLEEF one over that library's SSE4 functions. ROW(z, Exp, …) adds one type's row.
+// argument), and SLEEF one over that library's SSE4 functions. ROW(z, Exp, ...) adds one type's row.
 #pragma once
 #include <qor/vector_math.h>
 #include <sleef.h>

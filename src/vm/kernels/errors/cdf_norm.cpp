@@ -25,6 +25,7 @@ struct CdfNormFloatFast : CdfNormFloat {
     const auto [at, d, index] = from_node<32>(abs(x), 14.1875f);
     const auto [area, slope] = gather_pairs(tables::normalf_64, index << 1);
     const auto u = at * d;
+    // bend ~ mean(u, 0) - 1, |u| <= 0.23, error 2^-16
     const auto bend = ((0.167293593f - u * 0.0418408178f) * u - 0.499996513f) * u;
     r = result<48>(x, area - (bend * slope + slope) * d);
     return unusual(x);
@@ -37,6 +38,7 @@ struct CdfNormFloatLow : CdfNormFloat {
     const auto [at, d, index] = from_node<64>(abs(x), 14.1875f);
     const auto [area, slope] = gather_pairs(tables::normalf_64, index);
     const auto u = at * d;
+    // bend ~ mean(u, d^2/2) - 1 with d = 1/128, |u| <= 0.12, error 2^-24
     const auto in_u = (((u * 0.00834078528f - 0.0417014435f) * u + 0.166666597f) * u - 0.499999881f) * u;
     const auto bend = in_u + (d * d) * (u * 0.125347942f - 0.167292997f);
     r = result<48>(x, area - (bend * slope + slope) * d);
@@ -50,6 +52,7 @@ struct CdfNormDoubleFast : CdfNormDouble {
     const auto [at, d, index] = from_node<64>(abs(x), 38.5);
     const auto [area, slope] = gather_pairs(tables::normal_128, index << 1);
     const auto u = at * d, first = slope * d;
+    // bend ~ mean(u, d^2/2) - 1 with d = 1/128, |u| <= 0.31, error 2^-30
     const auto in_d2 =
         polynomial(u, -0.16665437033398192, 0.12499139258046472, -0.05054190707199492, 0.014031116148495016);
     const auto in_u = polynomial(u, 0.166666668468198, -0.04166666731012225, 0.008333253861751773,
@@ -66,6 +69,7 @@ struct CdfNormDoubleLow : CdfNormDouble {
     const auto [at, d, index] = from_node<128>(abs(x), 38.5);
     const auto [area, slope] = gather_pairs(tables::normal_128, index);
     const auto u = at * d, d2 = d * d, first = slope * d;
+    // bend ~ mean(u, d^2/2) - 1 with d = 1/256, |u| <= 0.16, error 2^-53
     const auto in_u =
         polynomial(u, 0.16666666666666294, -0.041666666666665256, 0.008333333334427321, -0.0013888888891016096,
                    0.00019841261152255243, -2.4801575769844717e-05, 2.7582877546535433e-06, -2.7583350893914007e-07);

@@ -31,6 +31,7 @@ struct ErfFloatLow : Erf<float> {
   QOR_INLINE static void vector(auto x, auto& r) {
     const auto [at, d, index] = reduce<128>(x);
     const auto [value, slope] = gather_pairs(tables::erff_128, index);
+    // bend ~ mean(2 u, d^2) - 1 with d = 1/256 and at = u/d, |u| <= 0.016, error 2^-12
     const auto bend = (d * d) * -0.333334863f - at * d;
     r = ((bend * d + d) * slope + value) | sign_of(x);
   }
@@ -42,6 +43,7 @@ struct ErfDoubleFast : Erf<double> {
     const auto [at, d, index] = reduce<128>(x);
     const auto [value, slope] = gather_pairs(tables::erf_128, index);
     const auto u = at * d, first = slope * d;
+    // bend ~ mean(2 u, d^2) - 1 with d = 1/256, |u| <= 0.024, error 2^-17
     const auto bend =
         (u * 0.5000019073510884 - 0.33333504994947405) * (d * d) + (u * 0.6666678110767819 - 1.0000014305126206) * u;
     r = ((bend * first + first) + value) | sign_of(x);
@@ -54,6 +56,7 @@ struct ErfDoubleLow : Erf<double> {
     const auto [at, d, index] = reduce<128>(x);
     const auto [value, slope] = gather_pairs(tables::erf_128, index);
     const auto u = at * d, d2 = d * d, first = slope * d;
+    // a + (b + c) d^2 ~ mean(2 u, d^2) - 1 with d = 1/256, |u| <= 0.024, error 2^-38
     const auto a =
         polynomial(u, 0.6666666666663743, -0.3333333333331433, 0.13333346957258876, -0.044444492128545655) * (u * u) -
         u;
@@ -70,6 +73,7 @@ struct FloatSeries {
   static constexpr auto& table = tables::erff_exact_256;
   static constexpr int steps = 256;
   static constexpr float scale = 64;
+  // bend(u, d) ~ mean(2 u, d^2) 2/sqrt(pi) - 1 with d = 1/512, |u| <= 0.008, error 2^-22
   QOR_INLINE static auto bend(auto u, auto d) {
     return (u * 0.752252936f - 1.12837934f) * u + (0.128379166f - (d * d) * 0.376126826f);
   }
@@ -79,6 +83,7 @@ struct DoubleSeries {
   static constexpr auto& table = tables::erf_exact_128;
   static constexpr int steps = 128;
   static constexpr double scale = 0x1p32;
+  // bend(u, d) ~ mean(2 u, d^2) 2/sqrt(pi) - 1 with d = 1/256, |u| <= 0.024, error 2^-38
   QOR_INLINE static auto bend(auto u, auto d) {
     const auto d2 = d * d;
     const auto in_d6 = (d2 * 0.005223977625442188 - 0.026866170645131252) * d2 +

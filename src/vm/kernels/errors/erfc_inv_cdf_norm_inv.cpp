@@ -71,6 +71,7 @@ struct Double : Kernel<double> {
   // erfcinv u = s P(s)/Q(s) with s = sqrt(-ln u), for 0 < u < 2^-51.
   static double near_zero(double x) {
     const long double s = std::sqrt(-std::log((long double)Function::area(x)));
+    // s p/q ~ erfcinv(exp(-s^2)), 5.9 <= s <= 26.6, relative error 2^-66
     const long double p = polynomial(s, 0xb.7f606f5d433e06bp-8L, 0xa.77e5c0a307e3e9bp-4L, 0x8.4226621568f4c54p-2L,
                                      0xe.1d9847fc04716afp-3L, 0x8.e2e2ec0e39ab2e6p-2L, 0x9.756f859c0e09bcfp-3L,
                                      0xf.fbd8cf32c913847p-6L, 0xc.0ae34f98f40e1efp-9L, 0x8.723399f5f86faf6p-13L,
@@ -92,6 +93,7 @@ QOR_INLINE Vec<double, N> quick_log(Vec<double, N> z) {
   // The exponent as the last digits of 2^52 + 1023 + e.
   const auto e = as<double>((bits >> 52) | 0x4330000000000000) - (0x1p52 + 1023);
   const auto u = m * reciprocal - 1;
+  // u + u^2 bend ~ log(1 + u), |u| <= 1/32, error 2^-41
   const auto bend =
       polynomial(u, -0.5, 0.3333332815664372, -0.2499999410336998, 0.2001825695263497, -0.16684320900397767);
   return (e * 0.6931471805599453 + log) + ((bend * u) * u + u);
@@ -105,6 +107,7 @@ QOR_INLINE Vec<double, N> quick_root(Vec<double, N> v) {
   const auto m = as<double>(bits - ((scale - one) << 1));
   const auto [reciprocal, root] = gather_pairs(tables::root_steps_32, (bits >> 48) & 31);
   const auto u = m * reciprocal - 1;
+  // polynomial ~ sqrt(1 + u), |u| <= 1/32, error 2^-39
   return (as<double>(scale) * root) * polynomial(u, 1.0, 0.5, -0.12499999263337706, 0.062499987435133186,
                                                  -0.03908862702607046, 0.027372607860466944);
 }
@@ -116,10 +119,11 @@ struct Quotient {
 };
 template <class V>
 QOR_INLINE Quotient<V> inner(V e) {
-  // e P(e^2) up to 1/8, then e P(w)/Q(w) with w = e^2 - 49/64.
   const V size = abs(e), w = (size + 0.875) * (size - 0.875);
+  // e p ~ erfinv(e) with size = e, 0 <= e <= 1/8, relative error 2^-43
   const V p = polynomial(size * size, 0.8862269254528556, 0.23201366622277247, 0.12755633460153998, 0.08652369094055386,
                          0.06702456814866439);
+  // e p1/q1 ~ erfinv(e) with w = e^2 - 49/64, 1/8 <= e <= 7/8, relative error 2^-44
   const V p1 = polynomial(w, 1.2397566172219774, -11.891018087093427, 40.30868893509604, -58.26529300766244,
                           34.39795285063038, -6.541173409811038, 0.17961450959744676);
   const V q1 = polynomial(w, 1.0, -10.452694338280539, 39.66120929452019, -66.93599804137493, 49.63692733458368,
@@ -131,6 +135,7 @@ template <class V>
 QOR_INLINE Quotient<V> outer(V e, V distance) {
   // s P(s)/Q(s) with s = sqrt(-ln distance) and the sign of e, at this distance from the end.
   const V s = quick_root(-quick_log(min(distance, 0.125)));
+  // s p/q ~ erfcinv(exp(-s^2)), 1.44 <= s <= 10.2, relative error 2^-38
   const V p = polynomial(s, -0.6450464672369585, 44.691295572380426, 92.93161977843073, 164.33735062464936,
                          127.03817107734285, 24.893836758717732, 1.0000462738424927);
   const V q = polynomial(s, 45.919189451305975, 116.47524058138094, 194.821520191325, 200.8678561199943,

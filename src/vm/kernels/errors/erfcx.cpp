@@ -24,6 +24,7 @@ QOR_INLINE Pair<Vec<float, N>> exp_of_square(Vec<float, N> x) {
   const auto rest = first + second, rest_low = (first - rest) + second;
   const auto power = as<float>(as<std::int32_t>(shifted) << 23);
 
+  // rest p ~ exp(rest) - 1, |rest| <= ln2/2, error 2^-29
   const auto p =
       polynomial(rest, 1.0f, 0.5f, 0.166666672f, 0.0416662171f, 0.00833324902f, 0.001394858f, 0.000199241709f);
   const auto scaled = rest * power, product = scaled * p, high = product + power;
@@ -40,6 +41,7 @@ QOR_INLINE Pair<Vec<double, N>> exp_of_square(Vec<double, N> x) {
   const auto [root, relative_low] = gather_pairs(tables::exp2_relative_64, table_index<3>(shifted) << 3);
   const auto power = times_power<3>(root, shifted);
 
+  // p ~ exp(rest) - 1 with relative_low = 0, |rest| <= ln2/16, error 2^-57
   const auto p = polynomial(rest, relative_low, 1.0, 0x1.0000000000171p-1, 0x1.5555555555719p-3, 0x1.5555554653266p-5,
                             0x1.11111105ba12ep-7, 0x1.6c1d00ce9b534p-10, 0x1.a020f2b8eaa16p-13);
   const auto product = p * power, high = product + power;

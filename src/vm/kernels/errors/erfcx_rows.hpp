@@ -1,5 +1,6 @@
-// For each of the four intervals of erfcx: its centre, the coefficients of a polynomial around it, the highest first,
-// and low parts of the last two.
+// Erfcx by polynomials: erfcx x for x up to 1, and x erfcx x in 1/x from 1/2 to 1, from 1/4 to 1/2 and below 1/4. A
+// column has its interval's centre, the coefficients around it, the highest first, and low parts of the last two. They
+// are off by 2^-28 of the value in float, and by 2^-57 in double.
 #pragma once
 
 namespace qor::vm {

@@ -1,5 +1,7 @@
-// The error function and the normal distribution are known at the nodes of an even grid; in between, a short series in
-// the distance from the nearest node serves.
+// The error function and the normal distribution are known at the nodes of an even grid. Both are areas under a curve
+// exp(-h t^2), so with its height at the nearest node a as slope,
+//   f(a + d) = f(a) + slope d mean(2 h a d, h d^2),
+// where mean(u, v) is that of exp(-u s - v s^2) for s from 0 to 1. What it lacks to 1, the bend, is a short series.
 #pragma once
 #include <bit>
 #include <limits>

@@ -51,14 +51,15 @@ struct Tail : Kernel<T, 2> {
   }
 };
 
-// The bend d (-p + 2/3 p^2 - ...) - d^2 hd (1/3 - p/2 + ...), less what the area lacks: in hd = h d and p = h a d,
-// where h is the curve's 1 or 1/2.
+// The bend times d, less what the area lacks: in hd = h d and p = h a d, where h is the curve's 1 or 1/2.
+// bend(p, d, d, 0) ~ d mean(2 p, d^2) - d with d = 1/128, |p| <= 0.08, error 2^-35
 template <int N>
 QOR_INLINE Vec<float, N> bend(Vec<float, N> p, Vec<float, N> hd, Vec<float, N> d, Vec<float, N> lacking) {
   const auto in_p = (((0.133432686f - p * 0.0444792174f) * p - 0.333333224f) * p + 0.666666508f) * (p * p) - p;
   const auto in_d2 = (0.501043618f - p * 0.400745422f) * p - 0.33333239f;
   return in_p * d + (((in_d2 * hd) * d) * d - lacking);
 }
+// bend(p, d, d, 0) ~ d mean(2 p, d^2) - d with d = 1/256, |p| <= 0.11, error 2^-64
 template <int N>
 QOR_INLINE Vec<double, N> bend(Vec<double, N> p, Vec<double, N> hd, Vec<double, N> d, Vec<double, N> lacking) {
   const auto d2 = hd * d;

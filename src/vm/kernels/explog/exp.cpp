@@ -16,6 +16,7 @@ struct ExpDoubleHigh : ExpDouble {
     // r = x - n ln2/64
     const auto shifted = x * BaseE::steps + integer_shifter<double>, n = shifted - integer_shifter<double>;
     const auto rest = (x - n * BaseE::step_high) - n * BaseE::step_low;
+    // rest + rest^2 q ~ exp(rest) - 1, |rest| <= ln2/128, error 2^-59
     const auto q =
         polynomial(rest, 0.49999999999947747, 0.16666666666677971, 0.041666723686623851, 0.0083333341644141103);
     r = from_pairs<6>(tables::exp2_pairs_64, q * (rest * rest) + rest, shifted);
@@ -29,6 +30,7 @@ struct ExpDoubleLow : ExpDouble {
     const auto scaled = x * 1477.3197218702985;  // 1024/ln 2
     const auto n = round_to_integral<_MM_FROUND_TO_NEAREST_INT>(scaled), shifted = scaled + integer_shifter<double>;
     const auto rest = (x - n * 0x1.62e42fecp-11) - n * 0x1.d1cf79abc9e3bp-42;
+    // p ~ exp(rest), |rest| <= ln2/2048, error 2^-52
     const auto p = polynomial(rest, 1.0, 1.0, 0.50000000357965391, 0.16666666666666669);
     r = times_power<10>(gather(tables::exp2_1024, table_index<10>(shifted)) * p, shifted);
     return unusual(x);
@@ -40,6 +42,7 @@ struct ExpDoubleFast : ExpDouble {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x * 184.66496523378731 + integer_shifter<double>, n = shifted - integer_shifter<double>;
     const auto rest = x - n * 0.0054152123481245725;  // ln2/128
+    // p ~ exp(rest), |rest| <= ln2/256, error 2^-28
     const auto p = polynomial(rest, 1.0, 1.0, 0.49999908361121337);
     r = times_power<7>(gather(tables::exp2_128, table_index<7>(shifted)) * p, shifted);
     return unusual(x);
@@ -81,6 +84,7 @@ struct ExpFloatPlain : ExpFloat {
     }
     const float shifted = x * log2_e + integer_shifter<float>, n = shifted - integer_shifter<float>;
     const float rest = (x - n * ln2_high) - n * ln2_low;
+    // p ~ exp(rest), |rest| <= ln2/2, error 2^-22
     const float p =
         polynomial(rest, 1.00000012f, 1.00000012f, 0.499988705f, 0.166663259f, 0.0419175252f, 0.00838111248f);
     const int k = std::int16_t(std::bit_cast<std::uint32_t>(shifted));
@@ -99,6 +103,7 @@ struct ExpFloatLow : ExpFloatPlain {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x * log2_e + integer_shifter<float>, n = shifted - integer_shifter<float>;
     const auto rest = (x - n * ln2_high) - n * ln2_low;
+    // polynomial ~ exp(rest), |rest| <= ln2/2, error 2^-22
     r = times_power<0>(polynomial(rest, 1.0f, 0.999999881f, 0.49999392f, 0.166674316f, 0.0418735221f, 0.00829171948f),
                        shifted);
     return unusual(x);
@@ -110,6 +115,7 @@ struct ExpFloatFast : ExpFloatPlain {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto scaled = x * log2_e, shifted = scaled + integer_shifter<float>;
     const auto rest = scaled - (shifted - integer_shifter<float>);
+    // polynomial ~ exp2(rest), |rest| <= 1/2, error 2^-12
     r = times_power<0>(polynomial(rest, 1.0f, 0.693178296f, 0.242028862f, 0.0555040054f), shifted);
     return unusual(x);
   }

@@ -85,6 +85,7 @@ struct BaseE {
   static constexpr double step_high = 0x1.62e42fefap-7, step_low = 0x1.cf79abc9e3b3ap-46;
   static constexpr double largest = 709.78271289338397, least_normal = -708.39641853226408, least = -745.13321910194111;
   static double less_one(double r) {
+    // r + r^2 q ~ exp(r) - 1, |r| <= ln2/128, error 2^-70
     const double q =
         polynomial(r, 0.5, 0.16666666666657881, 0.041666666666770519, 0.0083333419951404971, 0.0013888870459233254);
     return q * r * r + r;
@@ -95,6 +96,7 @@ struct BaseTen {
   static constexpr double step_high = 0x1.34413509fp-8, step_low = 0x1.e7fbcc47c4acdp-46;
   static constexpr double largest = 308.25471555991669, least_normal = -307.65265556858873, least = -323.60724533877976;
   static double less_one(double r) {
+    // r polynomial ~ exp10(r) - 1, |r| <= log10(2)/128, error 2^-59
     return polynomial(r, 2.3025850929940455, 2.6509490552364285, 2.0346785924261965, 1.1712567517670747,
                       0.53936602133792688) *
            r;

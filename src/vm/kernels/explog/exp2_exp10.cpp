@@ -4,7 +4,7 @@
 namespace qor::vm {
 namespace {
 
-// 2^x - 1 for |x| up to 1/128
+// power_less_one(x) ~ exp2(x) - 1, |x| <= 1/128, error 2^-59
 template <class V>
 QOR_INLINE V power_less_one(V x) {
   return polynomial(x, 0.69314718055994529, 0.24022650695884967, 0.05550410866607508, 0.0096181422696537591,
@@ -55,7 +55,9 @@ struct Exp2Float : Kernel<float, 2> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr float shifter = 0x1.8p17f;
     const auto shifted = x + shifter, rest = x - (shifted - shifter);
-    r = from_pairs<6>(tables::exp2f_pairs_64, (rest * 0.240226686f + 0.693149745f) * rest, shifted);
+    // p ~ exp2(rest) - 1, |rest| <= 1/128, error 2^-27
+    const auto p = (rest * 0.240226686f + 0.693149745f) * rest;
+    r = from_pairs<6>(tables::exp2f_pairs_64, p, shifted);
     return outside(abs(x), 0, 0x1.f80002p6f);  // 126 too
   }
   static int lane(float x, float& r) { return exponential<exp2_lane>(x, r, -126); }
@@ -67,6 +69,7 @@ struct Exp10Double : Kernel<double, 2> {
     constexpr double shifter = 0x1.8p52 + 0x1p47;
     const auto shifted = x * 425.20679614558236 + shifter, n = shifted - shifter;  // 128/log10 2
     const auto rest = (x - n * 0x1.3441350ap-9) + n * 0x1.0c0219dc1da99p-46;
+    // p ~ exp10(rest) - 1, |rest| <= log10(2)/256, error 2^-63
     const auto p = polynomial(rest, 2.3025850929940459, 2.650949055239026, 2.0346785917911965, 1.1712555494866221,
                               0.53964245129450683) *
                    rest;
@@ -81,7 +84,9 @@ struct Exp10Float : Kernel<float, 2> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x * 425.206787f + integer_shifter<float>, n = shifted - integer_shifter<float>;
     const auto rest = (x - n * 0x1.348p-9f) + n * 0x1.f657bp-20f;
-    r = from_pairs<7>(tables::exp2f_pairs_128, (rest * 2.65094972f + 2.30258727f) * rest, shifted);
+    // p ~ exp10(rest) - 1, |rest| <= log10(2)/256, error 2^-30
+    const auto p = (rest * 2.65094972f + 2.30258727f) * rest;
+    r = from_pairs<7>(tables::exp2f_pairs_128, p, shifted);
     return outside(abs(x), 0, 37.9297829f);
   }
   static int lane(float x, float& r) { return exponential<exponential<BaseTen>>(x, r, -37.9297791f); }

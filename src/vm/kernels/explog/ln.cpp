@@ -19,6 +19,7 @@ struct LnDoubleHigh : LnDouble {
     const auto high = exponent * 0x1.62e42fefap-1 + table_high, low = exponent * 0x1.cf79abc9ep-40 + table_low;
     const auto sum = u + high, lost = (high - sum) + u;
     const auto u2 = u * u;
+    // p ~ log(1 + u) - u, |u| <= 0.0014, error 2^-61
     const auto p =
         ((u * 0.2000003665949424 - 0.2500003054940248) * u2 + (u * 0.33333333333308374 - 0.49999999999988803)) * u2;
     r = ((lost + low) + p) + sum;
@@ -31,6 +32,7 @@ struct LnDoubleLow : LnDouble {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [u, row, R] = multiply<512, 26>(x, 0x1p-10, 1.0);
     const auto u2 = u * u;
+    // p ~ log(1 + u), |u| <= 0.0014, error 2^-61
     const auto p =
         ((u * 0.2000003665949424 - 0.2500003054940248) * u2 + (u * 0.33333333333308374 - 0.49999999999988803)) * u2 + u;
     r = (p + gather(tables::ln_folded, row)) + folded_exponent(x, R) * 0.6931471805599453;
@@ -42,6 +44,7 @@ struct LnDoubleFast : LnDouble {
   static constexpr float ulp = 0x1p24;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [u, row, R] = multiply<512, 0>(x, 0x1p-10, 1.0);
+    // p ~ log(1 + u), |u| <= 0.0014, error 2^-39
     const auto p = (u * u) * (u * 0.33333333333308374 - 0.49999999999988803) + u;
     r = (p + gather(tables::ln_folded, row)) + folded_exponent(x, R) * 0.6931471805599453;
     return no_plain_positive(x);
@@ -58,6 +61,7 @@ struct LnFloatHigh : LnFloat {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [k, m] = near_one(x);
     const auto f = m - 1.0f;
+    // f + f^2 p ~ log(1 + f), |f| <= 1/3, relative error 2^-27
     const auto p = polynomial(f, -0.5f, 0.333332151f, -0.249997973f, 0.200104058f, -0.16680488f, 0.140058696f,
                               -0.121842608f, 0.139844373f, -0.12891686f);
     r = k * 0x1.62e4p-1f + (k * 0x1.7f7d1cp-20f + (p * f * f + f));
@@ -69,6 +73,7 @@ struct LnFloatLow : LnFloat {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [k, m] = near_one(x);
     const auto f = m - 1.0f;
+    // f + f^2 p ~ log(1 + f), |f| <= 1/3, relative error 2^-22
     const auto p =
         polynomial(f, -0.5f, 0.333365649f, -0.250046641f, 0.198225036f, -0.164624572f, 0.169648811f, -0.151772052f);
     r = k * 0.693147182f + (p * f * f + f);
@@ -80,6 +85,7 @@ struct LnFloatFast : LnFloat {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [k, m] = near_one(x);
     const auto f = m - 1.0f;
+    // f + f^2 polynomial ~ log(1 + f), |f| <= 1/3, relative error 2^-13
     r = k * 0.693147182f + (polynomial(f, -0.5f, 0.332896233f, -0.267402589f, 0.219883725f) * f * f + f);
     return no_plain_positive(x);
   }

@@ -105,6 +105,7 @@ W ln_positive(double x) {
   constexpr double ln2_high = 0x1.62e42fefa38p-1, ln2_low = 0x1.ef35793c7673p-45;
   const double m_high = (s.m + 0x1p21) - 0x1p21, m_low = s.m - m_high;
   const double u_high = m_high * r - 1, u_low = m_low * r, u = u_high + u_low;
+  // u + u^2 q ~ log(1 + u), |u| <= 1/128, error 2^-70
   const double q = polynomial(u, -0.5, 0.33333333333334386, -0.25000000000003386, 0.19999999911565072,
                               -0.16666666518849779, 0.14287568838521461, -0.1250214602960357);
   return ((u_low + (s.k * ln2_low + log_low)) + q * u * u) + (W(u_high) + (s.k * ln2_high + log_high));

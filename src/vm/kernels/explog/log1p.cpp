@@ -15,6 +15,7 @@ double round_half(double x) { return x * -0x1p32 + x * (0x1p32 + 1); }
 // ln of 2^k (1 + u) / r, where r is row t of the reciprocals and u = high + low.
 double by_reciprocal(double k, int t, double high, double low) {
   const double z = low + high, z2 = z * z;
+  // z + p ~ log(1 + z), |z| <= 1/256, error 2^-59
   const double p = ((-0.1666678766814359 * z2 - 0.2499999999965227) * z2 - 0.5) * z2 +
                    ((0.20000103714740713 * z2 + 0.33333333333145093) * z) * z2;
   const auto [log_low, log_high] = tables::ln_256[t];
@@ -24,6 +25,7 @@ double by_reciprocal(double k, int t, double high, double low) {
 // x + x^2 q(x) to degree 14, for |x| up to 0.071: x^2, q and their product in two parts.
 double long_series(double x) {
   const double x_high = round_half(x), x_low = x - x_high, x2 = x * x;
+  // x - x^2/2 + x^3 (third + odd) + x^4 even ~ log(1 + x), |x| <= 0.071, relative error 2^-68
   const double even = polynomial(x2, -0.24999999999999994, -0.16666666666678467, -0.12499999989956875,
                                  -0.10000004430123538, -0.083322789459019928, -0.0727130358576491);
   const double odd = polynomial(x2, 7.9472859686551085e-08, 0.20000000000004395, 0.14285714280527598,
@@ -39,6 +41,7 @@ double long_series(double x) {
 // To degree 10, for |x| below 2^-6.
 double series(double x) {
   const double x_high = cut_half(x), x_low = x - x_high, x2 = x * x;
+  // x - x^2/2 + x^2 (odd + even) ~ log(1 + x), |x| <= 1/64, relative error 2^-68
   const double odd =
       polynomial(x2, 0.3333333333333333, 0.20000000000103405, 0.14285713099855774, 0.11116661653512257) * x;
   const double even =
@@ -51,6 +54,7 @@ double series(double x) {
 // To degree 5, for |x| below 2^-13.
 double short_series(double x) {
   const double x2 = x * x;
+  // x + (even + odd) x ~ log(1 + x), |x| <= 2^-13, relative error 2^-69
   const double odd = (x2 * 0.20000000372548288 + 0.3333333333333333) * x2, even = (x2 * -0.25000000310440862 - 0.5) * x;
   return x + (even + odd) * x;
 }
@@ -119,6 +123,7 @@ float ln_large(float y) {
   const float low = (s.k * 0x1.7f7d1cp-20f + log_low) + (log_high - (high - exponent));
   const float m_high = (s.m + 8192) - 8192, m_low = s.m - m_high;
   const float u_high = m_high * r - 1, u_low = m_low * r, u = u_high + u_low;
+  // u + p ~ log(1 + u), |u| <= 1/128, error 2^-47
   float p =
       polynomial(u, -0.5f, 0.333333343f, -0.25f, 0.200000003f, -0.166666672f, 0.142875686f, -0.125021458f) * u * u;
   const float low_sum = low + u_low;
@@ -154,6 +159,7 @@ struct Log1pFloatLow : Log1pFloat {
   static constexpr float ulp = 1.8;
   QOR_INLINE static auto vector(auto x, auto& r) {
     return without_table(x, r, [](auto f) {
+      // f + f^2 polynomial ~ log(1 + f), |f| <= 1/3, relative error 2^-24
       return polynomial(f, -0.5f, 0.333332658f, -0.250042379f, 0.200079203f, -0.164723262f, 0.140423089f, -0.151221797f,
                         0.138202384f);
     });
@@ -162,6 +168,7 @@ struct Log1pFloatLow : Log1pFloat {
 struct Log1pFloatFast : Log1pFloat {
   static constexpr float ulp = 3000;
   QOR_INLINE static auto vector(auto x, auto& r) {
+    // f + f^2 polynomial ~ log(1 + f), |f| <= 1/3, relative error 2^-13
     return without_table(x, r, [](auto f) { return polynomial(f, -0.5f, 0.332896233f, -0.267402589f, 0.219883725f); });
   }
 };

@@ -13,6 +13,7 @@ double log2_positive(double x) {
   const double r = tables::ext_log_reciprocal[t];
   const double m_high = std::bit_cast<double>(bits & ~0xFFFFFFFFull);
   const double u_high = m_high * r - 1, u_low = (s.m - m_high) * r, u = u_high + u_low, u2 = u * u;
+  // factor_high u + w ~ log2(1 + u), |u| <= 1/256, error 2^-59
   constexpr double factor_high = 0x1.71547p0, factor_low = 3.7688749856434016e-07;  // 1/ln 2
   const double w = ((-0.24045091916380087 * u2 - 0.36067376021722414) * u2 - 0.72134752044448169) * u2 +
                    ((0.28854050446521362 * u2 + 0.48089834696027206) * u2 + factor_low) * u;
@@ -28,6 +29,7 @@ float log2_positive(float x) {
   const float m_high = (s.m + 8192) - 8192, m_low = s.m - m_high;
   const float r_high = std::bit_cast<float>(std::bit_cast<std::uint32_t>(r) & ~0x1FFFu);
   const float u_high = r_high * m_high - 369.330078125f, u_low = (r - r_high) * m_high + m_low * r;
+  // u + u q ~ log2(1 + u/369.330078125), |u| <= 2.9, error 2^-27
   const float q = polynomial(u_high + u_low, -0.99609375f, -5.28828923e-06f, 9.5457322e-09f, -1.93845547e-11f,
                              4.19885752e-14f, -9.47403969e-17f, 2.19895135e-19f, -5.2120608e-22f);
   return (q * u_high + ((q * u_low + log_low) + u_low)) + ((s.k + log_high) + u_high);
@@ -46,6 +48,7 @@ struct Log2Double : Log2<double> {
     const auto [table_high, table_low] = gather_pairs(tables::log2_multiplier, row);
     const auto high = table_high + exponent_field(x), sum = u + high, lost = (high - sum) + u;
     const auto u2 = u * u;
+    // u + q ~ log2(1 + u/1.44140625), |u| <= 0.002, error 2^-71
     const auto q =
         (((0.046373904173250588 - u * 0.026810595806536702) * u2 + (0.16058097174555816 - u * 0.083554326761742681)) *
              u2 +
@@ -62,6 +65,7 @@ struct Log2Float : Log2<float> {
     const auto [u, row, R] = multiply<92, 8>(x, 0x1p-7f, 1.4375f);
     const auto [table_high, table_low] = gather_pairs(tables::log2f_multiplier, row);
     const auto high = table_high + exponent_field(x), sum = high + u, lost = (high - sum) + u;
+    // u + p ~ log2(1 + u/1.4375), |u| <= 0.009, error 2^-32
     const auto p = ((u * 0.161897331f - 0.349087119f) * u + 0.00361394137f) * u;
     r = ((lost + table_low) + p) + sum;
     return no_plain_positive(x);

@@ -63,6 +63,7 @@ struct AcoshDouble : Acosh<double> {
   static auto wide(auto flagged, auto x, auto& r) {
     const decltype(x) t = x - 1.0, zero(0.0);
     const auto [s, s_low] = precise_root(Pair{t + t, zero});
+    // q ~ acosh(1 + t)/sqrt(2 t) - 1, 0 <= t <= 1/16, error 2^-63
     const auto q =
         polynomial(t, -0.08333333333333333, 0.018749999999998292, -0.0055803571425533235, 0.0018988715016353228,
                    -0.0006991287255860877, 0.00027110225892521564, -0.00010853766920052042, 4.015927769351041e-05) *
@@ -77,6 +78,7 @@ template <int N>
 QOR_INLINE Vec<float, N> fitted_series(Vec<float, N> e) {
   return inverse_root_series(e);
 }
+// fitted_series(e) ~ 1/sqrt(1 - e) - 1, |e| <= 0.0017, error 2^-57
 template <int N>
 QOR_INLINE Vec<double, N> fitted_series(Vec<double, N> e) {
   return polynomial(e, 0.5, 0.37499999999999967, 0.31249999999999967, 0.27343751848758524, 0.24609376763339827) * e;

@@ -72,7 +72,9 @@ struct AtanhDoubleFast : Atanh<double> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [leading, rest] = quotient(abs(x));
     const auto logarithm = short_ln(exact_one_plus(leading + rest), [](auto u, auto minus_ln_r, auto k_ln2) {
-      return (u * u) * (u * 0.33333333333308374 - 0.49999999999988803) + ((minus_ln_r + u) + k_ln2);
+      // bend ~ log(1 + u) - u, |u| <= 0.0014, error 2^-39
+      const auto bend = (u * u) * (u * 0.33333333333308374 - 0.49999999999988803);
+      return bend + ((minus_ln_r + u) + k_ln2);
     });
     return finish(x, logarithm, r);
   }

@@ -16,7 +16,9 @@ struct CoshDoubleHigh : CoshDouble {
     const auto z = s.rest(), z2 = z * z;
     const auto [high, low, mirror, unused] = gather_rows(tables::half_exp2_mirrored_128, s.row);
     const auto up = s.up(high), up_low = s.up(low), down = s.down(mirror);
+    // sinh ~ sinh(z), |z| <= ln2/256, error 2^-73
     const auto sinh = ((z2 * 0.0083333338154500513 + 0.16666666666667068) * z2) * z + z;
+    // cosh ~ cosh(z) - 1, |z| <= ln2/256, error 2^-63
     const auto cosh = (z2 * 0.041666676847894581 + 0.49999999999999067) * z2;
     r = ((sinh * (up - down) + (cosh * (up + down) + up_low)) + down) + up;
     return unusual(x);
@@ -32,9 +34,11 @@ struct CoshDoubleLow : CoshDouble {
     const auto up = s.up(gather(tables::half_exp2_256, s.row));
     const auto down = s.down(gather(tables::half_exp2_256, 256 - s.row)) * 0.5;
     const auto sinh = up - down, cosh = down + up;
-    r = (((z2 * 0.041666680840909361 + 0.49999999999996786) * z2) * cosh +
-         ((z2 * 0.16666667931939172) * z + z) * sinh) +
-        cosh;
+    // sinh_z ~ sinh(z), |z| <= ln2/512, error 2^-57
+    const auto sinh_z = (z2 * 0.16666667931939172) * z + z;
+    // cosh_z_less_one ~ cosh(z) - 1, |z| <= ln2/512, error 2^-65
+    const auto cosh_z_less_one = (z2 * 0.041666680840909361 + 0.49999999999996786) * z2;
+    r = (cosh_z_less_one * cosh + sinh_z * sinh) + cosh;
     return unusual(x);
   }
 };

@@ -58,7 +58,9 @@ struct CoshSinhFloatLow : CoshSinh<float, odd> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     return by_powers<odd>(x, r, [](auto z, auto own, auto other) {
       const auto z2 = z * z;
+      // sinh ~ sinh(z), |z| <= ln2/2, error 2^-27
       const auto sinh = ((z2 * 0.00836667512f + 0.16666542f) * z2) * z + z;
+      // cosh ~ cosh(z) - 1, |z| <= ln2/2, error 2^-33
       const auto cosh = ((z2 * 0.00139357557f + 0.0416664556f) * z2 + 0.5f) * z2;
       return (sinh * other + cosh * own) + own;
     });
@@ -71,6 +73,8 @@ struct CoshSinhFloatFast : CoshSinh<float, odd> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     return by_powers<odd>(x, r, [](auto z, auto own, auto other) {
       const auto z2 = z * z;
+      // z sinh ~ sinh(z) with other = 1, |z| <= ln2/2, error 2^-15
+      // z^2 cosh ~ cosh(z) - 1 with own = 1, |z| <= ln2/2, error 2^-20
       const auto sinh = (z2 * 0.168751448f + 0.999935687f) * other, cosh = (z2 * 0.0421481915f + 0.499963254f) * own;
       return (cosh * z + sinh) * z + own;
     });

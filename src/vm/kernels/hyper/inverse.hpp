@@ -55,6 +55,7 @@ QOR_INLINE Vec<double, N> precise_ln(Pair<Vec<double, N>> a, double bias = 1023)
   const auto u_high = in_step(m_high * r - 1.0), u_low = ((m - m_high) + low) * r, u = u_high + u_low;
   const auto high = u_high + (k * 0x1.62e42fefa38p-1 + log_high);
   const auto rest = u_low + (k * 0x1.ef35793c7673p-45 + log_low);
+  // u + u^2 series ~ log(1 + u), |u| <= 1/128, error 2^-70
   const auto series = polynomial(u, -0.5, 0.33333333333334386, -0.25000000000003386, 0.19999999911565072,
                                  -0.16666666518849779, 0.14287568838521461, -0.1250214602960357);
   return ((u * u) * series + rest) + high;

@@ -23,7 +23,9 @@ struct SinhDoubleHigh : CoshSinh<double, true> {
     const auto sinh_y_low = (s.up(low) - ((sinh_y - up) + down)) - down_low;
 
     const auto linear = cosh_y * z;
+    // z + z sinh ~ sinh(z), |z| <= 3 ln2/32, error 2^-61
     const auto sinh = ((z2 * 0.00019843655445827261 + 0.0083333332691419189) * z2 + 0.16666666666671864) * z2;
+    // cosh ~ cosh(z) - 1, |z| <= 3 ln2/32, error 2^-65
     const auto cosh =
         (((z2 * 2.4801762009559563e-05 + 0.0013888888970874393) * z2 + 0.041666666666648838) * z2 + 0.5) * z2;
     r = (((cosh * sinh_y + (sinh * linear + sinh_y_low)) + linear) + sinh_y) | sign_of(x);
@@ -41,7 +43,9 @@ struct SinhDoubleLow : CoshSinh<double, true> {
     const auto [part, mirror] = gather_pairs(tables::sinh_mirrored_128, s.row);
     const auto row = s.up(part), up = s.up(mirror), down = s.down(mirror);
     const auto sinh_y = (up - down) + row, cosh_y = (up + down) + row;
+    // sinh ~ sinh(z), |z| <= ln2/256, error 2^-76
     const auto sinh = ((z2 * 0.008333335370815995 + 0.16666666666666199) * z2) * z + z;
+    // cosh ~ cosh(z) - 1, |z| <= ln2/256, error 2^-65
     const auto cosh = (z2 * 0.041666680840909361 + 0.49999999999996786) * z2;
     r = ((cosh_y * sinh + cosh * sinh_y) + sinh_y) | sign_of(x);
     return outside(abs(x), 0, 0x1.61d9ap9);  // 707.7

@@ -31,11 +31,13 @@ struct Precision<float> {
     const auto high = head(root);
     return ((high * r - 2.0f) + low * r) + (root - high) * r;
   }
-  // (1 - (1 + e/2)^(-1/2)) / e
+  // e correction(e) ~ 1 - 1/sqrt(1 + e/2), |e| <= 0.0017, error 2^-32
   QOR_INLINE static auto correction(auto e) { return 0.25000003f - e * 0.0937500298f; }
+  // s + s series(s^2) ~ asin(s), |s| <= 1/2, relative error 2^-26
   QOR_INLINE static auto series(auto y) {
     return series(y, 0.166667923f, 0.0749436766f, 0.0455576926f, 0.0238239374f, 0.0426903032f);
   }
+  // s (inverse_pi + inverse_pi_sine + series_in_half_turns(s^2)) ~ asin(s)/pi, |s| <= 1/2, relative error 2^-26
   QOR_INLINE static auto series_in_half_turns(auto y) {
     return series(y, 0.0530520491f, 0.0238553118f, 0.0145014636f, 0.00758339465f, 0.0135887461f);
   }
@@ -62,14 +64,17 @@ struct Precision<double> {
     return r & as<double>(t >= 0x1p-255);
   }
   QOR_INLINE static auto defect(auto root, auto low, auto r) { return (root * r - 2.0) + low * r; }
+  // e correction(e) ~ 1 - 1/sqrt(1 + e/2), |e| <= 0.0017, error 2^-54
   QOR_INLINE static auto correction(auto e) {
     return polynomial(e, 0.24999999999999725, -0.09374999999999499, 0.039062512973409326, -0.017089852669219818);
   }
+  // s + s series(s^2) ~ asin(s), |s| <= 1/2, relative error 2^-54
   QOR_INLINE static auto series(auto y) {
     return series(y, 0.1666666666666473, 0.07500000000425497, 0.04464285677580543, 0.030381960865917483,
                   0.022371723076271322, 0.01736016508782006, 0.013881175183171264, 0.012193412839768863,
                   0.006431771759956202, 0.01977260036715805, -0.016582846167623556, 0.03214361600781685);
   }
+  // s (inverse_pi + inverse_pi_sine + series_in_half_turns(s^2)) ~ asin(s)/pi, |s| <= 1/2, relative error 2^-54
   QOR_INLINE static auto series_in_half_turns(auto y) {
     return series(y, 0.05305164769729228, 0.0238732414651387, 0.014210262659225894, 0.009670878505270576,
                   0.007121140626143208, 0.00552591217323582, 0.004418515292652504, 0.0038812838532187983,
@@ -201,8 +206,10 @@ struct FastDouble {
   static constexpr float asin_ulp = 5e6f, acos_ulp = 5e6f;
   QOR_INLINE static auto root(auto t) {
     const auto r = Precision<double>::estimate(t), h = (t + t) * r, e = r * h - 2.0;
+    // The first terms of Precision<double>::correction.
     return h - (0.24999999999999725 - 0.09374999999999499 * e) * (h * e);
   }
+  // s + s series(s^2) ~ asin(s), |s| <= 1/2, relative error 2^-30
   QOR_INLINE static auto series(auto y) {
     const auto y2 = y * y;
     return (((y * 0.03793606048822283 + 0.014101564261929104) * y2 + (y * 0.031911494806822795 + 0.04450169698102671)) *
@@ -222,6 +229,7 @@ struct FastFloat {
 };
 struct FastestFloat : FastFloat {
   static constexpr float acos_ulp = 540;
+  // s + s series(s^2) ~ asin(s), |s| <= 1/2, relative error 2^-14
   QOR_INLINE static auto series(auto y) { return (y * 0.0960820764f + 0.164515287f) * y + 3.18006023e-05f; }
 };
 

@@ -71,7 +71,7 @@ struct Turned<float, N> {
 template <class T, int N>
 Turned(Vec<T, N>, Vec<T, N>) -> Turned<T, N>;
 
-// atan t = t + t * series
+// t + t series(t) ~ atan(t), |t| <= 7/16, relative error 2^-57
 template <int N>
 QOR_INLINE Vec<double, N> series(Vec<double, N> t) {
   const auto s = t * t, s2 = s * s;
@@ -81,6 +81,7 @@ QOR_INLINE Vec<double, N> series(Vec<double, N> t) {
                               -0.05199019199118939, -0.03183624515899973);
   return (even * s + odd) * s;
 }
+// t + t series(t) ~ atan(t), |t| <= 3/8, relative error 2^-26
 template <int N>
 QOR_INLINE Vec<float, N> series(Vec<float, N> t) {
   const auto s = t * t, s2 = s * s;
@@ -219,6 +220,7 @@ struct FastDouble {
   using T = double;
   static constexpr float ulp = 3.1f;
   QOR_INLINE static auto quotient(auto n, auto d) { return n / d; }
+  // atan(t) ~ atan(t), 0 <= t <= 1, relative error 2^-53
   QOR_INLINE static auto atan(auto t) {
     const auto s = t * t, s2 = s * s, s4 = s2 * s2;
     const auto p1 = polynomial(s4, -0.3333333333333111, -0.09090900647684413, -0.052386340991051356,
@@ -239,6 +241,7 @@ struct FastestDouble {
     const auto r = wide_reciprocal_estimate(d), e = d * r - 1.0;
     return ((e * e - e) * r + r) * n;
   }
+  // atan(t) ~ atan(t), 0 <= t <= 1, relative error 2^-28
   QOR_INLINE static auto atan(auto t) {
     const auto s = t * t, s2 = s * s;
     const auto odd = polynomial(s2, -0.3333328302138168, -0.14261727144416822, -0.08373722167114864,
@@ -252,6 +255,7 @@ struct FastFloat {
   using T = float;
   static constexpr float ulp = 3.8f;
   QOR_INLINE static auto quotient(auto n, auto d) { return n / d; }
+  // atan(t) ~ atan(t), 0 <= t <= 1, relative error 2^-24
   QOR_INLINE static auto atan(auto t) {
     const auto s = t * t, s2 = s * s;
     const auto odd = polynomial(s2, -0.333330423f, -0.141975284f, -0.0744441226f, -0.0155730704f);
@@ -266,6 +270,7 @@ struct FastestFloat {
     const auto r = reciprocal_estimate(d);
     return ((2.0f - d * r) * r) * n;
   }
+  // atan(t) ~ atan(t), 0 <= t <= 1, relative error 2^-12
   QOR_INLINE static auto atan(auto t) {
     const auto s = t * t, s2 = s * s;
     return ((-0.325505346f - s2 * 0.043525815f) * s + (s2 * 0.154571936f + 0.999775231f)) * t;

@@ -33,6 +33,7 @@ struct PowerInPairs : Kernel<double, 4> {
     const auto near = product - log2_e, sum0 = k + table_high, sum = near + sum0, sum_lost = (sum0 - sum) + near;
     const auto h = sum + rest, low0 = (((sum - h) + rest) + sum_lost) + table_low;
     const auto t = rest + near;
+    // t + p ~ log2(1 + t/0x1.715474p0), |t| <= 0.0015, error 2^-71
     const auto p = polynomial(t, 9.597935033233511e-08, -0.3465736568077919, 0.16015105075297303, -0.08325619496072671,
                               0.04616704187202374, -0.026667131649815552) *
                    t;
@@ -46,6 +47,7 @@ struct PowerInPairs : Kernel<double, 4> {
     const auto shifted = z + shifter, x = z_low + (z - (shifted - shifter));
     const Integers n = as<std::uint64_t>(shifted);
     const auto scale = as<double>(((n << 45) & 0xFFF0000000000000) + 0x3FF0000000000000);
+    // c1 x + c2 x^2 + c3 x^3 + c4 x^4 + c5 x^5 ~ exp2(x) - 1, |x| <= 1/256, error 2^-60
     constexpr double c1 = 0.6931471805599453, c2 = 0.2402265069591007, c3 = 0.055504108664821576,
                      c4 = 0.009618129107628477, c5 = 0.0013333558146428443;
     if constexpr (high_accuracy) {
@@ -66,6 +68,7 @@ template <bool quartic, int N>
 QOR_INLINE Vec<double, N> power_by_estimate(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& z) {
   constexpr double shifter = 0x1.8p52;
   const auto [u, row, r] = multiply<512, 0>(a, 0x1p-10, 1.0);
+  // u + c2 u^2 + c3 u^3 - c4 u^4 ~ log(1 + u), |u| <= 0.0014, error 2^-49
   constexpr double c2 = -0.49999999999988803, c3 = 0.33333333333308374, c4 = 0.2500003054940248;
   const auto q = quartic ? (c3 - u * c4) * u + c2 : u * c3 + c2;
   const auto p = (u * u) * q + u;
@@ -107,6 +110,7 @@ struct PowerHighFloat : Kernel<float, 1> {
 // Polynomial of e^x and scaling, which two float formulas share.
 template <int N>
 QOR_INLINE Vec<float, N> float_exponential(Vec<float, N> x, Vec<float, N> shifted) {
+  // e ~ exp(x), |x| <= ln2/2, error 2^-22
   const auto e = polynomial(x, 0.9999998807907104f, 0.4999939203262329f, 0.16667431592941284f, 0.041873522102832794f,
                             0.008291719481348991f) *
                      x +
@@ -128,6 +132,7 @@ struct PowerLowFloat : Kernel<float, 2> {
         gather_rows(tables::powf_ln, ((bits & 0x007F0000) + 0x00010000) >> 17);
     const auto m_high = as<float>(as<std::int32_t>(m) & (one_exponent ? 0x3FFFC000 : 0x3FFFFF00));
     const auto u_high = m_high * reciprocal - 1.0f, u_low = (m - m_high) * reciprocal, u = u_low + u_high;
+    // u + p ~ log(1 + u), |u| <= 1/128, error 2^-37
     const auto p = (u * u) * ((0.3333333432674408f - u * 0.25f) * u - 0.5f);
     constexpr float ln2_high = 0.693115234375f, ln2_low = 3.194618329871446e-05f;
 
@@ -172,15 +177,18 @@ struct PowerFastFloat : Kernel<float, 2> {
     const auto k = to_float(bits >> 23), f = as<float>((bits & 0x007FFFFF) + two_thirds) - 1.0f;
     Vec<float, N> q;
     if constexpr (one_exponent) {
+      // f + f^2 polynomial ~ log(1 + f), |f| <= 1/3, relative error 2^-19
       q = polynomial(f, -0.5f, 0.3333512246608734f, -0.24908088147640228f, 0.19861888885498047f, -0.18974027037620544f,
                      0.16719454526901245f);
     } else {
+      // f + f^2 polynomial ~ log(1 + f), |f| <= 1/3, relative error 2^-22
       q = polynomial(f, -0.5f, 0.33336564898490906f, -0.25004664063453674f, 0.19822503626346588f, -0.16462457180023193f,
                      0.16964881122112274f, -0.15177205204963684f);
     }
     const auto t = (k * 0.693145751953125f + (k * 1.428606765330187e-06f + (q * f * f + f))) * b;
     constexpr float shifter = 0x1.8p23f;
     const auto shifted = t * 1.4426950216293335f + shifter, x = t - (shifted - shifter) * 0.6931471824645996f;
+    // e ~ exp(x), |x| <= ln2/2, error 2^-12
     const auto e = polynomial(x, 1.0f, 1.0001180171966553f, 0.5037053823471069f, 0.16541928052902222f);
     r = as<float>(as<std::int32_t>(e) + (as<std::int32_t>(shifted) << 23));
     return no_float_base(a) | not_finite(b) | outside(abs(t), 0, 87.3007889f);

@@ -32,9 +32,11 @@ struct Constants<double> {
   static constexpr double log2_e = 0x1.715474p0, splitter = 0x1p27 + 1, shifter = 0x1.8p45, scale = 0x1p200;
   static constexpr int scale_exponent = 200, too_large = 2056, too_small = 1985;
   static constexpr int nearly_normal = -1032, least = -1084;
+  // v + beyond_linear(v) ~ log2(1 + v/0x1.715474p0), |v| <= 0.00003, error 2^-79
   static double beyond_linear(double v) {
     return polynomial(v, 9.597935033233503e-08, -0.3465736568077919, 0.16015105075870564, -0.08325619496470027) * v;
   }
+  // exp2_less_one(r) ~ exp2(r) - 1, |r| <= 1/256, error 2^-60
   static double exp2_less_one(double r) {
     return polynomial(r, 0.6931471805599453, 0.24022650695910072, 0.05550410866482158, 0.009618129107628477,
                       0.0013333558146428443) *
@@ -56,9 +58,11 @@ struct Constants<float> {
   static constexpr float log2_e = 0x1.71p0f, splitter = 4097, shifter = 98304, scale = 0x1p64f;
   static constexpr int scale_exponent = 64, too_large = 264, too_small = 193;
   static constexpr int nearly_normal = -136, least = -159;
+  // v + beyond_linear(v) ~ log2(1 + v/0x1.71p0), |v| <= 0.002, error 2^-43
   static float beyond_linear(float v) {
     return polynomial(v, 0.0008941204869188368f, -0.3471936285495758f, 0.16058124601840973f, -0.08355451375246048f) * v;
   }
+  // exp2_less_one(r) ~ exp2(r) - 1, |r| <= 1/256, error 2^-36
   static float exp2_less_one(float r) {
     return polynomial(r, 0.6931471824645996f, 0.24022650718688965f, 0.05550410971045494f) * r;
   }

@@ -18,6 +18,7 @@ double from_seed(double x) {
 
   const auto high_part = [](double a) { return a * 0x1p37 - (a * 0x1p37 - a); };
   const double v_high = high_part(v), defect = 1.0 - v_high * y3, e = y3 * (v - v_high), d = defect - e;
+  // d third + d third_low + series ~ 1/cbrt(1 - d) - 1, |d| <= 1/60, error 2^-60
   const double series =
       polynomial(d, 0x1.c71c71c71c7c6p-3, 0x1.61f9add3d926ep-3, 0x1.26fabb82a92c1p-3, 0x1.ff4c2cad96dcp-4,
                  0x1.c67d1021abd48p-4, 0x1.9b8dcfa1cbb4bp-4, 0x1.76e1b29541c7ap-4) *
@@ -42,6 +43,7 @@ struct InvCbrt : Kernel<T> {
       r = cell.power(polynomial(cell.t, -1 / 3.0f, 2 / 9.0f, -14 / 81.0f, 35 / 243.0f)) | sign_of(x);
     } else {
       const auto cell = find_cell<-1, 3>(x, tables::double_cells_minus_1_3);
+      // t series ~ 1/cbrt(1 + t) - 1, |t| <= 1/65, error 2^-57
       const auto series =
           polynomial(cell.t, -0x1.5555555555555p-2, 0x1.c71c71c71c71cp-3, -0x1.61f9add3c0ca3p-3, 0x1.26fabb85d0196p-3,
                      -0x1.ff4c33f90ef5fp-4, 0x1.c67c9dd3d11bbp-4, -0x1.9b33ca7a65562p-4, 0x1.791d4f50a7b47p-4);

@@ -21,6 +21,7 @@ double precise(double x) {
   const auto high_part = [](double v) { return v * 0x1p27 - (v * 0x1p27 - v); };
   const double m_high = high_part(m), m_low = m - m_high;
   const double defect_high = 1.0 - m_high * y2, e = defect_high - y2 * m_low;
+  // e/2 + series e^2 ~ 1/sqrt(1 - e) - 1, |e| <= 1/60, error 2^-58
   const double series =
       polynomial(e, 0x1.8000000000001p-2, 0x1.400000000138bp-2, 0x1.17ffffffe2a26p-2, 0x1.f7fffec1426e4p-3,
                  0x1.ce000c07a3b3ep-3, 0x1.ad28a9e3226dfp-3, 0x1.91a80bfbf8b2ap-3);
@@ -61,6 +62,7 @@ struct InvSqrtDouble : InvSqrt<double> {
     const auto y = inverse_root_estimate(x), y2 = y * y;
     const auto high = head(x), low = x - high;
     const auto e = (1.0 - high * y2) - low * y2;
+    // e polynomial ~ 1/sqrt(1 - e) - 1, |e| <= 0.0008, error 2^-55
     r = y * (polynomial(e, 0x1.ffffffffffe71p-2, 0x1.80000000000f6p-2, 0x1.40000b13001d9p-2, 0x1.1800032338cbbp-2) *
              e) +
         y;

@@ -84,9 +84,11 @@ struct ByCells : Lanes<T> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     if constexpr (sizeof(T) == 4) {
       const auto cell = find_cell<2, 3>(x, tables::float_cells_2_3);
+      // t polynomial ~ cbrt(1 + t)^2 - 1, |t| <= 1/65, error 2^-30
       r = cell.power(polynomial(cell.t, 0x1.555556p-1f, -0x1.c72292p-4f, 0x1.949ec6p-5f));
     } else {
       const auto cell = find_cell<2, 3>(x, tables::double_cells_2_3);
+      // t polynomial ~ cbrt(1 + t)^2 - 1, |t| <= 1/65, error 2^-60
       r = cell.power(polynomial(cell.t, 0x1.5555555555555p-1, -0x1.c71c71c71cd7p-4, 0x1.948b0fcd71f02p-5,
                                 -0x1.d7f791d664b46p-6, 0x1.3aa50b1954e55p-6, -0x1.c69d9bf1d426fp-7,
                                 0x1.5a6eaa3effaf7p-7));
@@ -101,6 +103,7 @@ struct ByPolynomial : Lanes<float> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const Reduced<3, float, x.registers> reduced(x);
     const auto u = reduced.m - 1.0f;
+    // power ~ cbrt(1 + u)^2, 0 <= u <= 1, relative error 2^-24
     const auto power = polynomial(u, 0x1.555514p-1f, -0x1.c6ec12p-4f, 0x1.9114dap-5f, -0x1.b80f0ap-6f, 0x1.cc6c82p-7f,
                                   -0x1.5f1cdap-8f, 0x1.07e984p-10f) *
                            u +

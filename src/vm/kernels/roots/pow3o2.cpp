@@ -43,9 +43,11 @@ struct Pow3o2 : Kernel<T, 4> {
     };
     if constexpr (sizeof(T) == 4) {
       const auto cell = find_cell<3, 2>(Vec<float>(x), tables::float_cells_3_2);
+      // t polynomial ~ sqrt(1 + t)^3 - 1, |t| <= 1/65, error 2^-29
       return power(cell, polynomial(cell.t, 1.5f, 0.375f, -0.0625f, 0x1.8006ccp-6f, -0x1.8008cap0f));
     } else {
       const auto cell = find_cell<3, 2>(Vec<double>(x), tables::double_cells_3_2);
+      // t polynomial ~ sqrt(1 + t)^3 - 1, |t| <= 1/65, error 2^-70
       return power(cell,
                    polynomial(cell.t, 1.5, 0.375, -0x1.000000000024ep-4, 0x1.80000000016f2p-6, -0x1.7fffffa12d892p-7,
                               0x1.bffffed69dbfdp-8, -0x1.20126fdb2336dp-8, 0x1.8c275dde58ddep-9));
@@ -57,6 +59,7 @@ struct HighDouble : Pow3o2<double> {
   static constexpr float ulp = 0.56f;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto cell = find_cell<3, 2>(x, tables::double_cells_3_2);
+    // t polynomial ~ sqrt(1 + t)^3 - 1, |t| <= 1/65, error 2^-62
     r = cell.power(polynomial(cell.t, 1.5, 0x1.80000000000c6p-2, -0x1.00000000004d4p-4, 0x1.7fffffc21e7d7p-6,
                               -0x1.7fffff677ffeap-7, 0x1.c018c0c6839e2p-8, -0x1.20173e4f13a7fp-8));
     return outside(x, 0x1p-646, 0x1p682);

@@ -37,6 +37,7 @@ long double special(long double x, Extended bits) {
 
 // |x - 1| below about 2^-15: t - t^2/2 + t^3/3 - ...
 long double very_near_one(long double t) {
+  // t - t^2/2 + c3 t^3 + c4 t^4 + c5 t^5 ~ log(1 + t), |t| <= 2^-15, relative error 2^-76
   constexpr long double c3 = 0xAAAAAAAAAAAC1552p-65L, c4 = -0xFFFFFFFFC004AE8Ap-66L, c5 = 0xCCCACCD25F7EF9AAp-66L;
   const long double t2 = t * t;
   return t + ((c4 * t2 - 0.5L) * t2 + ((c5 * t2 + c3) * t2) * t);
@@ -48,6 +49,7 @@ long double near_one(long double t) {
   constexpr long double g = 1365.0L / 4096, half = -0.5L, split = 0x1.8p52L;
   const long double high = (t + t * split) - t * split, low = t - high;
   const long double rest = t * low + high * low, square = high * high, w = rest + square;  // w = t^2
+  // t - t^2/2 + g t^3 + t^2 even(t^2) + t^3 odd(t^2) ~ log(1 + t), -0.03 <= t <= 0.06, relative error 2^-80
   constexpr long double odd[] = {0xAAAAAAAAAAAAADC6p-77L, 0xCCCCCCCCCCCCC236p-66L, 0x9249249249A4A0C4p-66L,
                                  0xE38E38DDBC1754F0p-67L, 0xBA2E9A1CE811D305p-67L, 0x9D86222D7A648AC4p-67L,
                                  0xDA3EB73F2509BDB7p-68L};
@@ -80,6 +82,7 @@ long double by_table(long double x, Extended bits) {
   const long double high = (m + shifter) - shifter, low = m - high;  // high has 32 bits
   const float r = tables::ext_log_reciprocal[j];
   const long double u_high = high * r - 1, u_low = low * r, u = u_high + u_low, w = u * u;
+  // u + series ~ log(1 + u), |u| <= 1/256, error 2^-68
   constexpr long double q2 = -0x8000000000000041p-64L, p3 = 0xAAAAAAAAAAAAABEAp-65L, q4 = -0xFFFFFFFFEFE6E52Ep-66L,
                         p5 = 0xCCCCCCCCB4796149p-66L, q6 = -0xAAAAFBDE6BC3DEDDp-66L, p7 = 0x92497ECBBF12A224p-66L;
   const long double series = w * ((q6 * w + q4) * w + q2) + u * (w * ((p7 * w + p5) * w + p3));

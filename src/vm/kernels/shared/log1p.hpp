@@ -16,7 +16,7 @@ struct LogOfSum<float> {
   static constexpr float exact_below = 0x1p-12f;
   static constexpr float ln2_high = 0x1.62e4p-1f, ln2_low = 0x1.7f7cp-20f;
   static constexpr auto& table = tables::lnf_multiplier;
-  // ln(1 + u) - u
+  // series(u) ~ log(1 + u) - u, |u| <= 0.005, error 2^-33
   QOR_INLINE static auto series(auto u) { return (u * u) * (u * 0.333337575f - 0.500003219f); }
 };
 template <>
@@ -27,6 +27,7 @@ struct LogOfSum<double> {
   static constexpr double exact_below = 0x1p-31;
   static constexpr double ln2_high = 0x1.62e42fefap-1, ln2_low = 0x1.cf79abc9ep-40;
   static constexpr auto& table = tables::ln_multiplier;
+  // series(u) ~ log(1 + u) - u, |u| <= 0.0014, error 2^-61
   QOR_INLINE static auto series(auto u) {
     const auto u2 = u * u;
     return ((u * 0.2000003665949424 - 0.2500003054940248) * u2 + (u * 0.33333333333308374 - 0.49999999999988803)) * u2;

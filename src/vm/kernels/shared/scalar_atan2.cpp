@@ -49,6 +49,7 @@ Two plus_product(double a, double c, double x) {
 
 // t + t P(z) z, where P continues the series of atan t and z = t^2.
 Two small_atan(Two t, double z) {
+  // t + t^3 polynomial ~ atan(t) with z = t^2, |t| <= 1/8, relative error 2^-61
   const Two series =
       split(polynomial(z, -0x1.5555555555555p-2, 0x1.99999999991bbp-3, -0x1.2492492382a27p-3, 0x1.c71c6f9b157d3p-4,
                        -0x1.745be69cca475p-4, 0x1.3ab7c1048afd1p-4, -0x1.029bd34239994p-4) *

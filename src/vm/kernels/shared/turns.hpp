@@ -51,8 +51,9 @@ struct Steps<float> {
   static constexpr int per_turn = 256;
   static constexpr auto& table = tables::sincos_table_s;
 
-  // sin r - r and cos r - 1 for |r| up to half a step.
+  // odd(r, r^2) ~ sin(r) - r, |r| <= pi/256, error 2^-46
   QOR_INLINE static auto odd(auto r, auto z) { return (z * 0.008333291858434677f - 0.1666666716337204f) * z * r; }
+  // even(r^2) ~ cos(r) - 1, |r| <= pi/256, error 2^-50
   QOR_INLINE static auto even(auto z) { return (z * 0.04166649281978607f - 0.5f) * z; }
 
   // The sum of Sin and Cos, and that of the functions which give both at once.
@@ -69,7 +70,9 @@ struct Steps<double> {
   static constexpr int per_turn = 512;
   static constexpr auto& table = tables::sincos_table_d;
 
+  // odd(r, r^2) ~ sin(r) - r, |r| <= pi/512, error 2^-68
   QOR_INLINE static auto odd(auto r, auto z) { return (z * 0.008333322932609515 - 0.1666666666665455) * z * r; }
+  // even(r^2) ~ cos(r) - 1, |r| <= pi/512, error 2^-78
   QOR_INLINE static auto even(auto z) { return ((0.041666666666651524 - z * 0.0013888875887985619) * z - 0.5) * z; }
 
   QOR_INLINE static auto alone(const auto& t) {

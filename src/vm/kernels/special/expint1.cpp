@@ -49,6 +49,7 @@ template <class T>
 struct Regular;
 template <>
 struct Regular<float> {
+  // value(y) ~ expint1(5 - y) + log(5 - y), |y| <= 5, error 2^-15
   QOR_INLINE static auto value(auto y) {
     return polynomial(y, 0.61795662332482981, -0.30415138090704885, 0.057657302916482495, -0.0060529593846943121,
                       0.0003576236261953008, -1.1349075399332437e-05, 9.9945238108379509e-08) /
@@ -58,6 +59,7 @@ struct Regular<float> {
 };
 template <>
 struct Regular<double> {
+  // value(y) ~ expint1(5 - y) + log(5 - y), |y| <= 5, error 2^-32
   QOR_INLINE static auto value(auto y) {
     return polynomial(y, 0.48787649436689384, -0.26854031997025474, 0.061617092758086307, -0.0085335127639560946,
                       0.00078890750540161795, -5.193143385335539e-05, 2.4376112175956565e-06, -8.1323966278097702e-08,
@@ -90,6 +92,7 @@ struct ExpInt1Fast : ExpInt1<T> {
     const auto row = as<std::int64_t>(reciprocal + 0x1.8p52) - (std::bit_cast<std::int64_t>(0x1.8p52) + 512);
     constexpr double bias = std::numeric_limits<T>::max_exponent - 1;
     const auto e = wide(exponent_field(x)) - select(reciprocal <= 724, decltype(u)(bias - 1), bias);
+    // p ~ log(1 + u), |u| <= 0.0014, error 2^-61
     const auto p =
         ((0.20000036659494241 * u - 0.2500003054940248) * u2 + (0.33333333333308374 * u - 0.49999999999988803)) * u2 +
         u;

@@ -41,6 +41,7 @@ struct SingleLow : Cos<float> {
 struct SingleEnhanced : Cos<float> {
   static constexpr float ulp = 2540, first = 0.9998853206634521f;
   static constexpr auto& pi = pi_single;
+  // first r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.1659211963415146f, 0.007576601579785347f); }
 };
 
@@ -60,6 +61,7 @@ struct DoubleHalfTurns : Level {
 struct DoubleLow : Cos<double> {
   static constexpr float ulp = 3.7f;
   static constexpr auto& pi = pi_double_fine;
+  // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-52
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666666666666183, 0.00833333333328519, -0.00019841269824944275, 2.755731658449074e-06,
                       -2.505187912674299e-08, 1.6048055576979365e-10, -7.37280909726507e-13);

@@ -48,9 +48,11 @@ QOR_INLINE auto sine(auto r) {
   return Level::cubic(z) * z * r + linear<Level>(r);
 }
 // What several of them take as their cubic.
+// r + r^3 cubic_single(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-24
 QOR_INLINE auto cubic_single(auto z) {
   return polynomial(z, -0.16666659712791443f, 0.008333062753081322f, -0.00019809602235909551f, 2.605780537123792e-06f);
 }
+// r + r^3 cubic_double_enhanced(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-27
 QOR_INLINE auto cubic_double_enhanced(auto z) {
   return polynomial(z, -0.16666658839437162, 0.008333046645248707, -0.0001980808536178708, 2.602272538419318e-06);
 }
@@ -61,6 +63,7 @@ QOR_INLINE Vec<double, 2 * N> subtract_in_double(Vec<float, N> size, Vec<float, 
   const auto multiple = widen(n);
   return widen(size) - multiple * 0x1.921fb5444p1 - multiple * 0x1.68c234c4c6629p-38;
 }
+// sine_in_double(r) ~ sin(r), |r| <= pi/2, relative error 2^-27
 template <int N>
 QOR_INLINE Vec<double, N> sine_in_double(Vec<double, N> r) {
   const auto z = r * r;

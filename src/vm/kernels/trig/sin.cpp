@@ -34,12 +34,14 @@ struct SingleLow : Sin<float> {
 struct SingleEnhanced : Sin<float> {
   static constexpr float ulp = 2540, limit = 10000, first = 0.9998853206634521f;
   static constexpr auto& pi = pi_single;
+  // first r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16592095792293549f, 0.007576601579785347f); }
 };
 struct DoubleLow : Sin<double> {
   static constexpr double limit = 0x1p24;
   static constexpr float ulp = 3.7f;
   static constexpr auto& pi = pi_double_fine;
+  // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-52
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666666666666186, 0.008333333333285542, -0.00019841269825056256, 2.7557316600552628e-06,
                       -2.505188027386288e-08, 1.6048095404959637e-10, -7.373344533110665e-13);

@@ -34,6 +34,7 @@ struct HalfTurns : Level {
 struct SingleLow : Both<float> {
   static constexpr float ulp = 2.9f, limit = 10000;
   static constexpr auto& pi = pi_single_fine;
+  // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-23
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666661202907562f, 0.00833306647837162f, -0.00019809602235909551f, 2.605780537123792e-06f);
   }
@@ -41,12 +42,14 @@ struct SingleLow : Both<float> {
 struct SingleEnhanced : Both<float> {
   static constexpr float ulp = 2540, limit = 10000, first = 0.9998853206634521f;
   static constexpr auto& pi = pi_single;
+  // first r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16592095792293549f, 0.007576601579785347f); }
 };
 struct DoubleLow : Both<double> {
   static constexpr double limit = 0x1p23;
   static constexpr float ulp = 3.7f;
   static constexpr auto& pi = pi_double_fine;
+  // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-52
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666666666666183, 0.008333333333285186, -0.00019841269824944237, 2.755731658449074e-06,
                       -2.505187912674299e-08, 1.6048055576979365e-10, -7.37280909726507e-13);

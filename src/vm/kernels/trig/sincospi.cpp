@@ -33,6 +33,7 @@ QOR_INLINE Pair<V> ratio(const Pair<V>& z) {
   constexpr double third = -5.167712780049969 * scale, third_low = -1.204951051286081e-16 * scale;
   constexpr double third_head = -0x1.4abbcep2 * scale, third_rest = -0x1.896f948p-24 * scale;
 
+  // (first + first_low + z third + z higher)/scale ~ sin(pi v)/v with z = v^2, |v| <= 1/2, relative error 2^-55
   const V higher = polynomial(z.high, third_low, 2.5501640398773007 * scale, -0.5992645293189474 * scale,
                               0.0821458865731442 * scale, -0.007370430506269416 * scale, 0.00046629981785601993 * scale,
                               -2.1903501175879917e-05 * scale, 7.697867779764488e-07 * scale);

@@ -75,16 +75,19 @@ struct ByPolynomial : Function {
 
 struct SingleLow : ByPolynomial<SingleLow, Single> {
   static constexpr float ulp = 2.3f;
+  // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-26
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.1666666f, 0.008333066f, -0.00019809573f, 2.6057583e-06f);
   }
 };
 struct SingleEnhancedSine : ByPolynomial<SingleEnhancedSine, Single> {
   static constexpr float ulp = 2700;
+  // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16596222f, 0.0075742775f); }
 };
 struct SingleEnhancedCosine : ByPolynomial<SingleEnhancedCosine, Single> {
   static constexpr float ulp = 2700, per_degree = 0x1.6c16cp-8f;
+  // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.165961236f, 0.0075742775f); }
   template <class V>
   QOR_INLINE static V sine(V size, V n) {
@@ -93,6 +96,7 @@ struct SingleEnhancedCosine : ByPolynomial<SingleEnhancedCosine, Single> {
 };
 struct SingleHigh : ByPolynomial<SingleHigh, Single> {
   static constexpr float ulp = 0.51f;
+  // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-35
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666666626149496, 0.008333331108596777, -0.0001984086820906706, 2.752538438200725e-06,
                       -2.3888908529596174e-08);
@@ -112,9 +116,11 @@ double large_sind(double x) {
 
   // sin z - z, in degrees, and cos z - 1
   const double z = height - 2 * row, w = z * z;
+  // odd ~ sin(pi z/180) 180/pi - z with w = z^2, |z| <= 1, error 2^-68
   const double odd = ((2.3727714484388734e-20 * w - 5.6083314082044215e-15) * (w * w) +
                       (7.732647703125987e-10 * w - 5.076956996445143e-05)) *
                      (z * w);
+  // even ~ cos(pi z/180) - 1 with w = z^2, |z| <= 1, error 2^-66
   const double even = ((2.135494303594986e-19 * w - 3.925831985743095e-14) * (w * w) +
                        (3.866323851562994e-09 * w - 0.0001523087098933543)) *
                       w;
@@ -134,6 +140,7 @@ int DoubleSine::lane(double x, double& r) {
 template <class Function>
 struct DoubleEnhanced : ByPolynomial<DoubleEnhanced<Function>, Function> {
   static constexpr float ulp = 6.2e7f;
+  // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-27
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666658839437162, 0.008333046645248707, -0.0001980808536178708, 2.6022725384503947e-06);
   }
@@ -143,6 +150,7 @@ struct DoubleEnhanced : ByPolynomial<DoubleEnhanced<Function>, Function> {
 template <class V>
 QOR_INLINE V sine_of_degrees(V angle, auto one) {
   const V z = angle * angle;
+  // angle pi/180 + angle^3 cubic ~ sin(pi angle/180) with z = angle^2, |angle| <= 90, relative error 2^-55
   const V cubic =
       polynomial(z, -8.86096155701298e-07, 1.3496016231632278e-11, -9.78838486158418e-17, 4.1412674151785006e-22,
                  -1.146820104881528e-27, 2.2393530017516324e-33, -3.246532112681558e-39, 3.520145721942178e-45);

@@ -34,6 +34,7 @@ struct NearestWhole {
 
 // In single precision with the highest accuracy: sin(pi v) in double precision.
 struct SineInDouble {
+  // sine(v) ~ sin(pi v), |v| <= 1/2, relative error 2^-27
   template <int N>
   QOR_INLINE static Vec<double, N> sine(Vec<double, N> v) {
     return polynomial(v * v, 3.141592640183998, -5.167710090332258, 2.5500776597387538, -0.598292159532467,

@@ -15,6 +15,7 @@ struct Direct {
 struct Single : Direct<Single> {
   using T = float;
   static constexpr float ulp = 3.1f;
+  // sine(v) ~ sin(pi v), |v| <= 1/2, relative error 2^-24
   QOR_INLINE static auto sine(auto v) {
     return polynomial(v * v, 3.1415927f, -5.1677103f, 2.5500777f, -0.5982922f, 0x1.3ep-4f) * v;
   }
@@ -26,6 +27,7 @@ struct SingleHigh : SineInDouble {
 struct DoubleLow : Direct<DoubleLow> {
   using T = double;
   static constexpr float ulp = 3.2f;
+  // sine(v) ~ sin(pi v), |v| <= 1/2, relative error 2^-54
   QOR_INLINE static auto sine(auto v) {
     return polynomial(v * v, 3.141592653589793, -5.167712780049969, 2.5501640398773002, -0.5992645293189474,
                       0.0821458865731442, -0.007370430506269416, 0.00046629981785601993, -2.1903501175879917e-05,
@@ -38,6 +40,7 @@ struct DoubleEnhanced : Direct<DoubleEnhanced> {
   static constexpr float ulp = 4.7e5f;
   template <class V>
   QOR_INLINE static V sine(V v) {
+    // v polynomial ~ sin(pi v), |v| <= 1/2, relative error 2^-34
     const V value = polynomial(v * v, 3.141592653589793, -5.167712764656016, 2.5501633199545544, -0.5992522091091317,
                                0.082050453402592, -0.007028468963895468) *
                     v;

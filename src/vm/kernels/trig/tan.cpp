@@ -28,6 +28,7 @@ struct QuarterTurns : Level {
 struct SingleLow : Tan<float> {
   static constexpr float ulp = 4, limit = 8256;
   static constexpr float half_pi[] = {1.5703125f, 0x1.fb4p-12f, 0x1.444p-24f, 0x1.68c234p-39f};
+  // quotient(r) ~ tan(r), |r| <= pi/4, relative error 2^-25
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
     return Quotient{(0.9999997615814209f - 0.09580174088478088f * z) * r,
@@ -48,6 +49,7 @@ struct SingleHigh : Tan<float> {
     const auto size = abs(x), number = size * two_over_pi + whole<float>, n = number - whole<float>;
     const auto rest = subtract_in_double(size, n * 0.5f), z = rest * rest;
     const auto odd = as<std::int32_t>(number) << 31;
+    // value ~ tan(rest) with z = rest^2, |rest| <= pi/4, relative error 2^-25
     const Quotient value{rest - rest * 0.0958017723 * z, polynomial(z, 1.0, -0.429135777, 0.00971685835)};
     r = narrow(divide(value, widen(odd))) ^ as<float>(odd) ^ sign_of(x);
     return above(size, 10000);
@@ -96,6 +98,7 @@ struct DoubleLarge : Tan<double> {
 struct DoubleLow : DoubleLarge {
   static constexpr float ulp = 3.3f;
   static constexpr double half_pi[] = {0x1.921fb5444p0, 0x1.68c234c4cp-39, 0x1.98a2e03707345p-77};
+  // quotient(r) ~ tan(r), |r| <= pi/4, relative error 2^-54
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
     return Quotient{polynomial(z, -0.12828347003747023, 0.002805918199721425, -7.483634564165939e-06) * z * r + r,
@@ -105,6 +108,7 @@ struct DoubleLow : DoubleLarge {
 struct DoubleEnhanced : DoubleLarge {
   static constexpr float ulp = 2.3e5f;
   static constexpr double half_pi[] = {0x1.921fb4p0, 0x1.4442dp-24, 0x1.8469898cc517p-48};
+  // quotient(r) ~ tan(r), |r| <= pi/4, relative error 2^-35
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
     return Quotient{polynomial(z, 1.155903417888681, -0.12872306814578047, 0.0012427749419586368) * r,

@@ -123,6 +123,7 @@ struct QuarterTurns : Level {
 };
 struct TanpiSingleLow : Tanpi<float> {
   static constexpr float ulp = 3.6f;
+  // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-24
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
     return Quotient{polynomial(z, 3.1415918f, -2.9704552f) * r, polynomial(z, 0.99999976f, -4.2353992f, 0.9465094f)};
@@ -130,6 +131,7 @@ struct TanpiSingleLow : Tanpi<float> {
 };
 struct TanpiSingleEnhanced : Tanpi<float> {
   static constexpr float ulp = 650;
+  // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-14
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
     return Quotient{polynomial(z, 3.1415915f, -2.1509767f) * r, polynomial(z, 1.0f, -3.9713206f)};
@@ -137,6 +139,7 @@ struct TanpiSingleEnhanced : Tanpi<float> {
 };
 struct TanpiDoubleLow : Tanpi<double> {
   static constexpr float ulp = 3.8f;
+  // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-53
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
     return Quotient{
@@ -146,6 +149,7 @@ struct TanpiDoubleLow : Tanpi<double> {
 };
 struct TanpiDoubleEnhanced : Tanpi<double> {
   static constexpr float ulp = 1.5e6f;
+  // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-32
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
     return Quotient{polynomial(z, 3.1415926540626216, -3.456367686944523, 0.33138764124750075) * r,
