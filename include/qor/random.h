@@ -51,6 +51,7 @@ enum RngStatus {
   RngErrorHardwareFailed = -1131,
   RngErrorNoAes = -1140,
   RngErrorProbabilities = -1150,
+  RngErrorStuck = -1160,        /* the stream's numbers aren't random: a distribution could take none of thousands */
   RngErrorMemoryFormat = -1200, /* no saved stream lies there */
   RngErrorSharedKey = -3000,
   RngErrorSharedTableFull = -3001
@@ -236,7 +237,7 @@ enum { RngAccurate = 0x40000000 };
      1 gives two; 2 by the inverse of the distribution, one number from one. */                                        \
   int32_t _kad##t##RngGaussian(int32_t method, StreamState* stream, int32_t n, T* r, T a, T sigma);                    \
   /* n vectors mean + F z, z being normal numbers made by a method of Gaussian. The lower triangle F is stored whole   \
-     and by rows (storage 0), packed by columns (1), or it is a diagonal (2). */                                               \
+     and by rows (storage 0), packed by columns (1), or it is a diagonal (2). */                                       \
   int32_t _kad##t##RngGaussianMV(int32_t method, StreamState* stream, int32_t n, T* r, int32_t dimension,              \
                                  int32_t storage, const T* mean, const T* factor);                                     \
   /* displacement a, scale beta; Weibull and Gamma have the shape alpha */                                             \

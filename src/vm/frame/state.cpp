@@ -96,13 +96,7 @@ EXPORT uint32_t _zemGetMode() { return thread_mode(); }
 
 EXPORT uint32_t _zemSetMode(uint32_t wanted) {
   const std::uint32_t old = thread_mode();
-  // There are three levels of accuracy: any other value is as good as none.
-  if ((wanted & accuracy_field) > ZEM_EP) wanted &= ~accuracy_field;
-  std::uint32_t mode = old;
-  for (std::uint32_t field : {accuracy_field, error_field, ftzdaz_field, trap_field, unnamed_field}) {
-    if (wanted & field) mode = (mode & ~field) | (wanted & field);
-  }
-  zem_thread_state().mode = mode;
+  zem_thread_state().mode = with_fields(old, wanted);
   return old;
 }
 

@@ -140,7 +140,7 @@ void cheng(StreamState& stream, std::int32_t n, T* r, double p, double q) {
 // ln u^(1/p)
 template <class T>
 void draw_log_power(StreamState& stream, std::int32_t n, T* r, T p) {
-  draw_uniform(stream, n, r);
+  draw_inside(stream, n, r);
   ln(n, r, r);
   const T inverse = 1 / p;
   for (std::int32_t i = 0; i < n; ++i) r[i] *= inverse;
@@ -153,7 +153,9 @@ bool suits_johnk(T p, T q) {
 
 template <class T>
 std::int32_t beta(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T p, T q, T a, T beta) {
-  return run(singularity<T>, [&] {
+  const ExceptionsMasked masked;
+  const ErrorsTo errors(finite_result<T>);
+  return run([&] {
     if (p <= 0 || q <= 0) {  // no such distribution
       std::fill_n(r, std::max(n, 0), std::numeric_limits<T>::quiet_NaN());
     } else if (std::isinf(std::max(p, q)) || std::min(p, q) > 1e40) {  // no number differs from the mean
@@ -180,7 +182,7 @@ std::int32_t beta(std::int32_t method, StreamState& stream, std::int32_t n, T* r
     } else {  // a shape that is no number
       draw_uniform(stream, n, r);
     }
-    scale(n, r, beta, a, is_accurate(method));
+    shift_and_scale(n, r, a, beta, is_accurate(method));
     if (is_accurate(method)) {
       const T end = a + beta;
       for (std::int32_t i = 0; i < n; ++i) r[i] = r[i] > end ? end : r[i];

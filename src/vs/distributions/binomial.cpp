@@ -8,13 +8,13 @@ namespace qor::vs {
 namespace {
 
 struct Trials {
-  std::int32_t n;
+  double n;
   double p;        // at most 1/2
   double q, odds;  // 1 - p and p/q
 
-  Trials(std::int32_t n, double p) : n(n), p(p < 0.5 ? p : 1 - p), q(p < 0.5 ? 1 - p : p), odds(this->p / q) {}
+  Trials(double n, double p) : n(n), p(p < 0.5 ? p : 1 - p), q(p < 0.5 ? 1 - p : p), odds(this->p / q) {}
   // f(x) / f(x - 1)
-  double step(double x) const { return (n + 1.0) * odds / x - odds; }
+  double step(double x) const { return (n + 1) * odds / x - odds; }
 };
 
 struct Table {
@@ -22,10 +22,10 @@ struct Table {
   double cdf[64];
 
   void fill(const Trials& t, std::int32_t entries) {
-    a = (t.n + 1.0) * t.odds;
+    a = (t.n + 1) * t.odds;
     odds = t.odds;
     double f[64];
-    powx<HA>(1, &t.q, double(t.n), f);
+    powx<HA>(1, &t.q, t.n, f);
     f[0] *= 1 + t.n * ((1 - t.q - t.p) / t.q);  // what rounding took from q
     for (std::int32_t k = 1; k < entries; ++k) f[k] = f[k - 1] * t.step(k);
     // Each entry is the whole less the tail behind it.

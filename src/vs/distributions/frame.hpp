@@ -3,10 +3,12 @@
 //
 //   template <class T>
 //   std::int32_t gumbel(std::int32_t, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
-//     return run(any_error<T>, [&] {            errors of vector math give a large finite number
+//     const ExceptionsMasked masked;
+//     const ErrorsTo errors(finite_result<T>);
+//     return run([&] {
 //       draw_exponential(stream, n, r);          draws throw what goes wrong, and run returns it
 //       ln(n, r, r);                             vector math over the whole array
-//       for (std::int32_t i = 0; i < n; ++i) r[i] = r[i] * beta + a;
+//       shift_and_scale(n, r, a, beta);
 //     });
 //   }
 //   QOR_DISTRIBUTION(Gumbel, gumbel, 2)          the entries for float and double, with two parameters
@@ -17,7 +19,10 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
+#include <utility>
 
+#include "vm/frame/lanes.hpp"
 #include "vm/frame/state.hpp"
 #include "vs/rng/chunks.hpp"
 #include "vs/rng/generator.hpp"
@@ -47,44 +52,38 @@ class ExceptionsMasked {
 // Errors of vector math go to this callback alone while it lives.
 class ErrorsTo {
  public:
-  explicit ErrorsTo(ZemErrorCallBack callback) : mode_(ZEM_ERRMODE_CALLBACK), before_(_zemSetErrorCallBack(callback)) {}
-  ~ErrorsTo() { _zemSetErrorCallBack(before_); }
+  explicit ErrorsTo(ZemErrorCallBack callback)
+      : mode_(ZEM_ERRMODE_CALLBACK), before_(std::exchange(vm::zem_thread_state().callback, callback)) {}
+  ~ErrorsTo() { vm::zem_thread_state().callback = before_; }
+  ErrorsTo(const ErrorsTo&) = delete;
 
  private:
   vm::ScopedMode mode_;
   ZemErrorCallBack before_;
 };
 
-// Callbacks that put the logarithm of the smallest positive number in the place of the result: whatever went wrong, or
-// for a logarithm of zero alone.
+// A callback that leaves no infinity: the logarithm of a product too small for a T becomes that of the smallest number,
+// and an inverse error function beyond its ends the value that it has beside them.
 template <class T>
-inline constexpr double ln_smallest = sizeof(T) == 4 ? -103.2789306640625 : -744.4400719213812;
-template <class T>
-std::int32_t any_error(ZemErrorContext* context) {
-  context->res1 = context->res2 = ln_smallest<T>;
+std::int32_t finite_result(ZemErrorContext* context) {
+  constexpr double ln_smallest = sizeof(T) == 4 ? -103.2789306640625 : -744.4400719213812;
+  constexpr double end = sizeof(T) == 4 ? 3.8325068950653076 : 5.8635847487551676;
+  if (context->status != ZEM_DOMAIN && context->status != ZEM_SINGULARITY) return 0;
+  const bool is_logarithm = context->status == ZEM_SINGULARITY && context->arg1 == 0;
+  context->res1 = context->res2 = is_logarithm ? ln_smallest : context->arg1 < 0 ? -end : end;
   return 0;
 }
-template <class T>
-std::int32_t singularity(ZemErrorContext* context) {
-  return context->status == ZEM_SINGULARITY ? any_error<T>(context) : 0;
-}
 
-// Runs the body and returns its status. It stays a function of its own, so that none of its arithmetic moves out of the
-// brackets around it.
+// Runs the body and returns its status. It stays a function of its own, so that none of its arithmetic moves out of
+// what an entry puts around it.
 template <class Body>
-[[gnu::noinline]] std::int32_t run(Body body) {
+[[gnu::noinline]] std::int32_t run(const Body& body) {
   try {
     body();
     return RngOk;
   } catch (const Failed& failed) {
     return failed.status;
   }
-}
-template <class Body>
-std::int32_t run(ZemErrorCallBack callback, Body body) {
-  const ExceptionsMasked masked;
-  const ErrorsTo errors(callback);
-  return run(body);
 }
 
 // Numbers from a stream, for the bodies of `run`: uniform ones from a to b, normal ones by a method, exponential ones.
@@ -102,8 +101,39 @@ QOR_DRAWS(s, float)
 QOR_DRAWS(d, double)
 #undef QOR_DRAWS
 
-// Vector math as the distributions use it: ln(n, a, r). The usual level is low accuracy for floats, and for doubles the
-// fastest, whose results have the bits of a float; ln<HA>(n, a, r) asks for another.
+template <class Lanes>
+Lanes load(const typename Lanes::Element* from) {
+  Lanes x;
+  vm::repeat<Lanes::registers>([&](auto k) { x.v[k] = vm::load(from + k * (Lanes::lanes / Lanes::registers)); });
+  return x;
+}
+
+// Uniform numbers strictly between a and b, for logarithms and powers. A number that was rounded to an end stands for a
+// whole cell of the generator: a is replaced by the middle of that cell, b by the number before it.
+template <class T>
+void draw_inside(StreamState& stream, std::int32_t n, T* r, T a = 0, T b = 1) {
+  constexpr T half_cell = sizeof(T) == 4 ? 0x1p-27 : 0x1p-33, before_one = 1 - std::numeric_limits<T>::epsilon() / 2;
+  const T first = a + (b - a) * half_cell, last = b * before_one;
+  draw_uniform(stream, n, r, a, b);
+  // Ends are rare: whether there are any takes less time than a second writing.
+  using Lanes = vm::Vec<T, 4>;
+  Lanes low = b, high = a;
+  std::int32_t i = 0;
+  for (; i + Lanes::lanes <= n; i += Lanes::lanes) {
+    const Lanes x = load<Lanes>(r + i);
+    low = min(x, low);
+    high = max(x, high);
+  }
+  if (any(low <= a) || any(high > last)) i = 0;
+  for (; i < n; ++i) {
+    const T x = r[i] == a ? first : r[i];
+    r[i] = x > last ? last : x;
+  }
+}
+
+// Vector math as the distributions use it: ln(n, a, r), or ln(x) for a single number. The usual level is low accuracy
+// for floats, and for doubles the fastest, whose results have the bits of a float; ln<HA>(n, a, r) asks for another. A
+// single logarithm of full accuracy costs least by __kaddLn.
 enum Level { LA, HA, EP, usual };
 #define QOR_FUNCTION(name, F)                                                 \
   template <Level level = usual, class T, class... More>                      \
@@ -114,6 +144,11 @@ enum Level { LA, HA, EP, usual };
       qor_zem_kernel_s##F##_ttab[level == usual ? LA : level](n, a, more...); \
     else                                                                      \
       qor_zem_kernel_d##F##_ttab[level == usual ? EP : level](n, a, more...); \
+  }                                                                           \
+  template <Level level = usual, class T>                                     \
+  T name(T x) {                                                               \
+    name<level>(1, &x, &x);                                                   \
+    return x;                                                                 \
   }
 QOR_FUNCTION(ln, Ln)
 QOR_FUNCTION(log1p, Log1p)
@@ -127,20 +162,6 @@ QOR_FUNCTION(erf, Erf)
 QOR_FUNCTION(erf_inv, ErfInv)
 QOR_FUNCTION(powx, Powx)
 #undef QOR_FUNCTION
-template <Level level = usual, class T>
-T ln_of(T x) {
-  ln<level>(1, &x, &x);
-  return x;
-}
-template <Level level = usual, class T>
-T exp_of(T x) {
-  exp<level>(1, &x, &x);
-  return x;
-}
-
-// Of single numbers.
-inline double ln_of_one(double x) { return __kaddLn(x); }
-inline float ln_of_one(float x) { return __kadsLn(x); }
 
 // The processor's conversion: what is no 32-bit integer becomes the smallest one.
 inline std::int32_t to_integer(float x) { return _mm_cvttss_si32(_mm_set_ss(x)); }
@@ -152,14 +173,27 @@ template <class T>
 T at_least(T bound, T x) {
   return x < bound ? bound : x;
 }
-// r = r scale + shift, not below the shift if `accurate`.
+// r = a + beta r, not below a if `accurate`.
 template <class T>
-void scale(std::int32_t n, T* r, T scale, T shift, bool accurate = false) {
-  for (std::int32_t i = 0; i < n; ++i) r[i] = r[i] * scale + shift;
+void shift_and_scale(std::int32_t n, T* r, T a, T beta, bool accurate = false) {
+  for (std::int32_t i = 0; i < n; ++i) r[i] = r[i] * beta + a;
   if (accurate) {
-    for (std::int32_t i = 0; i < n; ++i) r[i] = at_least(shift, r[i]);
+    for (std::int32_t i = 0; i < n; ++i) r[i] = at_least(a, r[i]);
   }
 }
+
+// Counts the candidates in a row that rejection didn't take. Random ones are never so many; a stream that is stuck
+// would be asked for ever.
+class Rejected {
+ public:
+  void count(std::int32_t candidates, std::int32_t taken) {
+    in_a_row_ = taken > 0 ? 0 : in_a_row_ + candidates;
+    if (in_a_row_ > 5000) throw Failed{RngErrorStuck};
+  }
+
+ private:
+  std::int32_t in_a_row_ = 0;
+};
 
 // Rejection: every candidate is made of two uniform numbers. `prepare(m, u)` gets m pairs and computes what is best
 // computed for many; `attempt(i, x)` then takes candidate i or not. There are never more candidates than numbers still
@@ -168,11 +202,13 @@ inline constexpr std::int32_t most_candidates = 512;
 template <class T, class Prepare, class Attempt>
 void accept(StreamState& stream, std::int32_t n, auto* r, Prepare prepare, Attempt attempt) {
   T u[2 * most_candidates];
+  Rejected rejected;
   for (std::int32_t done = 0; done < n;) {
-    const std::int32_t m = std::min(n - done, most_candidates);
-    draw_uniform(stream, 2 * m, u);
+    const std::int32_t m = std::min(n - done, most_candidates), before = done;
+    draw_inside(stream, 2 * m, u);
     prepare(m, u);
     for (std::int32_t i = 0; i < m; ++i) done += attempt(i, r[done]);
+    rejected.count(m, done - before);
   }
 }
 

@@ -49,7 +49,7 @@ void from_power_and_tail(StreamState& stream, std::int32_t n, T* r, T alpha) {
 // Shapes from 0.6 to 1: candidates from the Weibull distribution of the same shape.
 template <class T>
 void from_weibull(StreamState& stream, std::int32_t n, T* r, T alpha) {
-  const T bound = (1 - alpha) * exp_of<HA>(alpha * ln_of<HA>(alpha) / (1 - alpha)), inverse = 1 / alpha;
+  const T bound = (1 - alpha) * exp<HA>(alpha * ln<HA>(alpha) / (1 - alpha)), inverse = 1 / alpha;
   T x[most_candidates], limit[most_candidates], log_u[2 * most_candidates];
   accept<T>(
       stream, n, r,
@@ -84,8 +84,9 @@ void from_normal(StreamState& stream, std::int32_t n, T* r, T alpha) {
   T u[2 * most_candidates], normal[most_candidates + 1], uniform[most_candidates + 1];
   T radius[most_candidates / 2], sine[most_candidates / 2], cosine[most_candidates / 2];
 
+  Rejected rejected;
   for (std::int32_t done = 0; done < n;) {
-    const std::int32_t m = std::min(n - done, most_candidates);
+    const std::int32_t m = std::min(n - done, most_candidates), before = done;
     std::int32_t ready = 0;
     if (spare.uniform >= 0) {
       normal[0] = spare.normal;
@@ -94,7 +95,7 @@ void from_normal(StreamState& stream, std::int32_t n, T* r, T alpha) {
     }
     spare = none;
     if (const std::int32_t pairs = (m - ready + 1) / 2; pairs > 0) {
-      draw_uniform(stream, 4 * pairs, u);
+      draw_inside(stream, 4 * pairs, u);
       for (std::int32_t j = 0; j < pairs; ++j) {
         radius[j] = u[4 * j];
         cosine[j] = u[4 * j + 2];
@@ -114,16 +115,19 @@ void from_normal(StreamState& stream, std::int32_t n, T* r, T alpha) {
       const T x = normal[i], root = x * c + 1, v = root * root * root, x2 = x * x;
       if (!(v > 0)) continue;
       if ((x2 * x2) * T(-0.0331) + 1 > uniform[i] ||
-          (ln_of_one(v) + (1 - v)) * d + T(0.5) * x2 > ln_of_one(uniform[i])) {
+          (T(__kaddLn(v)) + (1 - v)) * d + T(0.5) * x2 > T(__kaddLn(uniform[i]))) {
         r[done++] = v * d;
       }
     }
+    rejected.count(m, done - before);
   }
 }
 
 template <class T>
 std::int32_t gamma(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T alpha, T a, T beta) {
-  return run(singularity<T>, [&] {
+  const ExceptionsMasked masked;
+  const ErrorsTo errors(finite_result<T>);
+  return run([&] {
     if (alpha > 1)
       from_normal(stream, n, r, alpha);
     else if (alpha == 1)
@@ -134,7 +138,7 @@ std::int32_t gamma(std::int32_t method, StreamState& stream, std::int32_t n, T* 
       from_power_and_tail(stream, n, r, alpha);
     else  // no such distribution
       std::fill_n(r, std::max(n, 0), std::numeric_limits<T>::quiet_NaN());
-    scale(n, r, beta, a, is_accurate(method));
+    shift_and_scale(n, r, a, beta, is_accurate(method));
   });
 }
 
@@ -162,7 +166,7 @@ void fold(std::int32_t n, T* r, std::int32_t each, T initial, Draw draw, Combine
 
 template <class T>
 std::int32_t chi_square(StreamState& stream, std::int32_t n, T* r, std::int32_t nu) {
-  const ErrorsTo errors(singularity<T>);
+  const ErrorsTo errors(finite_result<T>);
   return run([&] {
     if (nu == 1 || nu == 3) {
       fold(
@@ -170,7 +174,7 @@ std::int32_t chi_square(StreamState& stream, std::int32_t n, T* r, std::int32_t 
           [](T sum, T x) { return sum + x * x; });
     } else if (nu > 0 && nu <= 16 && nu % 2 == 0) {
       fold(
-          n, r, nu / 2, T(1), [&](std::int32_t count, T* x) { draw_uniform(stream, count, x); },
+          n, r, nu / 2, T(1), [&](std::int32_t count, T* x) { draw_inside(stream, count, x); },
           [](T product, T x) { return product * x; });
       ln<EP>(n, r, r);
       for (std::int32_t i = 0; i < n; ++i) r[i] *= -2;

@@ -7,17 +7,6 @@
 namespace qor::vs {
 namespace {
 
-// A logarithm of zero becomes that of the smallest number, and an inverse error function beyond its ends the value that
-// it has beside them.
-template <class T>
-std::int32_t finite_result(ZemErrorContext* context) {
-  constexpr double end = sizeof(T) == 4 ? 3.8325068950653076 : 5.8635847487551676;
-  if (context->status != ZEM_DOMAIN && context->status != ZEM_SINGULARITY) return 0;
-  const bool is_logarithm = context->status == ZEM_SINGULARITY && context->arg1 == 0;
-  context->res1 = context->res2 = is_logarithm ? ln_smallest<T> : context->arg1 < 0 ? -end : end;
-  return 0;
-}
-
 // The same from pairs that lie side by side.
 template <class T>
 void pairs_to_polar(std::int32_t pairs, const T* u, T* radius, T* angle) {
@@ -33,7 +22,7 @@ template <class T>
 void box_muller(StreamState& stream, std::int32_t n, T* r, T a, T sigma) {
   T u[2 * block], radius[block], angle[block];
   in_blocks(n, [&](std::int32_t first, std::int32_t count) {
-    draw_uniform(stream, 2 * count, u);
+    draw_inside(stream, 2 * count, u);
     pairs_to_polar(count, u, radius, angle);
     sin(count, angle, angle);
     for (std::int32_t i = 0; i < count; ++i) r[first + i] = (radius[i] * sigma) * angle[i] + a;
@@ -65,7 +54,7 @@ void box_muller_2(StreamState& stream, std::int32_t n, T* r, T a, T sigma) {
   pending = none<T>;
   while (done < n) {
     const std::int32_t pairs = std::min((n - done + 1) / 2, block / 2);
-    draw_uniform(stream, 2 * pairs, u);
+    draw_inside(stream, 2 * pairs, u);
     convert(pairs, u);
     const std::int32_t whole = std::min(pairs, (n - done) / 2);
     for (std::int32_t i = 0; i < whole; ++i) {
@@ -84,14 +73,16 @@ template <class T>
 void inverse(StreamState& stream, std::int32_t n, T* r, T a, T sigma) {
   draw_uniform(stream, n, r, T(-1), T(1));
   erf_inv(n, r, r);
-  scale(n, r, sigma * T(1.4142135623730951), a);
+  shift_and_scale(n, r, a, sigma * T(1.4142135623730951));
 }
 
 template <class T>
 std::int32_t gaussian(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T a, T sigma) {
   constexpr void (*methods[])(StreamState&, std::int32_t, T*, T, T) = {box_muller<T>, box_muller_2<T>, inverse<T>};
   if (method < 0 || method > 2) return RngErrorAction;
-  return run(finite_result<T>, [&] {
+  const ExceptionsMasked masked;
+  const ErrorsTo errors(finite_result<T>);
+  return run([&] {
     if (n > 0) methods[method](stream, n, r, a, sigma);
   });
 }

@@ -179,7 +179,9 @@ std::int32_t hypergeometric(StreamState& stream, std::int32_t n, std::int32_t* r
   const bool few_sampled = s < l - s, few_marked = l - m >= m;
   const Urn urn(l, few_sampled ? s : l - s, few_marked ? m : l - m);
   const Key key{double(l), double(m), double(s)};
-  return run(singularity<float>, [&] {
+  const ExceptionsMasked masked;
+  const ErrorsTo errors(finite_result<float>);
+  return run([&] {
     if (urn.most == 0) {
       std::fill_n(r, std::max(n, 0), 0);
     } else if (urn.mode <= 39) {

@@ -195,5 +195,8 @@ void negative_binomial(StreamState& stream, std::int32_t n, std::int32_t* r, dou
 }  // namespace qor::vs
 
 extern "C" int32_t _kadiRngNegbinomial(int32_t, StreamState* stream, int32_t n, int32_t* r, double a, double p) {
-  return qor::vs::run(qor::vs::singularity<float>, [=] { qor::vs::negative_binomial(*stream, n, r, a, p); });
+  using namespace qor::vs;
+  const ExceptionsMasked masked;
+  const ErrorsTo errors(finite_result<float>);
+  return run([=] { negative_binomial(*stream, n, r, a, p); });
 }

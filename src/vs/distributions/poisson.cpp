@@ -75,7 +75,7 @@ struct Setup {
 static_assert(offsetof(Setup, mean) == 336);
 
 void exact(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
-  const ErrorsTo errors(singularity<float>);
+  const ErrorsTo errors(finite_result<float>);
   Setup& setup = chunk<poisson_setup, Setup>(stream);
   if (mean >= 0x1p32) {  // no such number is an integer of 32 bits
     std::fill_n(r, std::max(n, 0), INT32_MIN);
@@ -89,7 +89,7 @@ void exact(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
   const std::int32_t mode = std::clamp(to_integer(mean), 0, 26), entries = mode + 16;
   const auto next = [=](double x, double f) { return f * mean / x; };
   if (setup.mean != mean || setup.cdf[0] == 0) {
-    double f = exp_of<HA>(-mean), sum = f;
+    double f = exp<HA>(-mean), sum = f;
     setup.cdf[0] = f;
     for (std::int32_t k = 1; k < entries; ++k) setup.cdf[k] = sum += f = next(k, f);
     setup.mean = mean;

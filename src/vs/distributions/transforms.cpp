@@ -8,29 +8,35 @@ namespace {
 
 template <class T>
 std::int32_t exponential(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
-  return run(any_error<T>, [&] {
-    draw_uniform(stream, n, r);
+  const ExceptionsMasked masked;
+  const ErrorsTo errors(finite_result<T>);
+  return run([&] {
+    draw_inside(stream, n, r);
     ln(n, r, r);
-    scale(n, r, -beta, a, is_accurate(method));
+    shift_and_scale(n, r, a, -beta, is_accurate(method));
   });
 }
 
 template <class T>
 std::int32_t gumbel(std::int32_t, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
-  return run(any_error<T>, [&] {
+  const ExceptionsMasked masked;
+  const ErrorsTo errors(finite_result<T>);
+  return run([&] {
     draw_exponential(stream, n, r);
     ln(n, r, r);
-    scale(n, r, beta, a);
+    shift_and_scale(n, r, a, beta);
   });
 }
 
 template <class T>
 std::int32_t laplace(std::int32_t, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
-  return run(any_error<T>, [&] {
+  const ExceptionsMasked masked;
+  const ErrorsTo errors(finite_result<T>);
+  return run([&] {
     T u[2 * block];
     in_blocks(n, [&](std::int32_t first, std::int32_t count) {
       T* x = r + first;
-      draw_uniform(stream, 2 * count, u);
+      draw_inside(stream, 2 * count, u);
       for (std::int32_t i = 0; i < count; ++i) x[i] = u[2 * i];
       ln(count, x, x);
       for (std::int32_t i = 0; i < count; ++i) x[i] = x[i] * (u[2 * i + 1] <= T(0.5) ? -beta : beta) + a;
@@ -41,26 +47,30 @@ std::int32_t laplace(std::int32_t, StreamState& stream, std::int32_t n, T* r, T 
 // -ln u
 template <class T>
 void draw_negative_log(StreamState& stream, std::int32_t n, T* r) {
-  draw_uniform(stream, n, r);
+  draw_inside(stream, n, r);
   ln(n, r, r);
   for (std::int32_t i = 0; i < n; ++i) r[i] = -r[i];
 }
 
 template <class T>
 std::int32_t rayleigh(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
-  return run(singularity<T>, [&] {
+  const ExceptionsMasked masked;
+  const ErrorsTo errors(finite_result<T>);
+  return run([&] {
     draw_negative_log(stream, n, r);
     sqrt(n, r, r);
-    scale(n, r, beta, a, is_accurate(method));
+    shift_and_scale(n, r, a, beta, is_accurate(method));
   });
 }
 
 template <class T>
 std::int32_t weibull(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T alpha, T a, T beta) {
-  return run(singularity<T>, [&] {
+  const ExceptionsMasked masked;
+  const ErrorsTo errors(finite_result<T>);
+  return run([&] {
     draw_negative_log(stream, n, r);
     if (alpha != 1) powx(n, r, 1 / alpha, r);
-    scale(n, r, beta, a, is_accurate(method));
+    shift_and_scale(n, r, a, beta, is_accurate(method));
   });
 }
 
@@ -68,9 +78,9 @@ template <class T>
 std::int32_t cauchy(std::int32_t, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
   return run([&] {
     constexpr T quarter_turn = T(1.5707963267948966);
-    draw_uniform(stream, n, r, -quarter_turn, quarter_turn);
+    draw_inside(stream, n, r, -quarter_turn, quarter_turn);
     tan(n, r, r);
-    scale(n, r, beta, a);
+    shift_and_scale(n, r, a, beta);
   });
 }
 
@@ -79,17 +89,7 @@ std::int32_t lognormal(std::int32_t method, StreamState& stream, std::int32_t n,
   return run([&] {
     draw_normal(stream, method == 0 ? 1 : 2, n, r, a, sigma);
     exp(n, r, r);
-    scale(n, r, beta, b, is_accurate(method));
-  });
-}
-
-// Distributions of integers draw floats.
-template <class Transform>
-void transform_uniform(StreamState& stream, std::int32_t n, std::int32_t* r, Transform transform) {
-  float u[block];
-  in_blocks(n, [&](std::int32_t first, std::int32_t count) {
-    draw_uniform(stream, count, u);
-    transform(count, u, r + first);
+    shift_and_scale(n, r, b, beta, is_accurate(method));
   });
 }
 
@@ -107,24 +107,31 @@ QOR_DISTRIBUTION(Lognormal, lognormal, 4)
 
 extern "C" {
 
+// Distributions of integers draw floats.
 int32_t _kadiRngBernoulli(int32_t, StreamState* stream, int32_t n, int32_t* r, double p) {
   return run([=] {
     const auto bound = float(p);
     // A uniform number can be rounded to 1.
     const bool always = bound >= 1 || (std::isnan(bound) && !std::signbit(bound));
-    transform_uniform(*stream, n, r, [=](std::int32_t count, const float* u, std::int32_t* x) {
-      for (std::int32_t i = 0; i < count; ++i) x[i] = always | (u[i] < bound);
+    float u[block];
+    in_blocks(n, [&](std::int32_t first, std::int32_t count) {
+      draw_uniform(*stream, count, u);
+      for (std::int32_t i = 0; i < count; ++i) r[first + i] = always | (u[i] < bound);
     });
   });
 }
 
 // The number of failures before a success: ln u / ln(1 - p).
 int32_t _kadiRngGeometric(int32_t, StreamState* stream, int32_t n, int32_t* r, double p) {
-  return run(any_error<float>, [=] {
+  const ExceptionsMasked masked;
+  const ErrorsTo errors(finite_result<float>);
+  return run([=] {
     const auto factor = float(1 / __kaddLn(1 - p));
-    transform_uniform(*stream, n, r, [=](std::int32_t count, float* u, std::int32_t* x) {
+    float u[block];
+    in_blocks(n, [&](std::int32_t first, std::int32_t count) {
+      draw_inside(*stream, count, u);
       ln(count, u, u);
-      for (std::int32_t i = 0; i < count; ++i) x[i] = to_integer(std::floor(u[i] * factor));
+      for (std::int32_t i = 0; i < count; ++i) r[first + i] = to_integer(std::floor(u[i] * factor));
     });
   });
 }

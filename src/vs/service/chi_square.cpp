@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <limits>
+#include <numbers>
 
 #include "vm/frame/state.hpp"
 
@@ -166,7 +167,7 @@ class Inverse {
 double __kaddChi2CDF(double k, double x) { return IncompleteGammaP(0.5 * k, 0.5 * x); }
 
 double __kaddChi2PDF(double k, double x) {
-  constexpr double minus_half_ln2 = -0.3465735903;
+  constexpr double minus_half_ln2 = -std::numbers::ln2 / 2;
   if (!(x > 0 && x < infinity)) return 0;
   const double h = 0.5 * k;
   return exponential(k * minus_half_ln2 + x * -0.5 - __kaddLGamma(h) + (h - 1) * natural_log(x));

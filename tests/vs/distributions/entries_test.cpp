@@ -39,29 +39,49 @@ class Constant {
   StreamState *doubles_stream_, *floats_stream_;
 };
 
-TEST(DistributionEntries, LogarithmsOfZeroStayFinite) {
-  Constant zero(0);
+// A uniform number that was rounded to 0 or 1 stands for a cell of its generator. What is made of it lies where the law
+// has numbers about as often as the generator has that cell: once in 2^33, of floats once in 2^26 or so.
+TEST(DistributionEntries, RoundedUniformNumbersGiveNumbersOfTheLaw) {
+  Constant zero(0), one(1);
   double d;
   float f;
   _zemClearErrStatus();
-  _kaddRngExponential(0, zero.doubles(), 1, &d, 1, 2);
-  EXPECT_EQ(d, 1 + 744.4400719213812 * 2);
-  EXPECT_EQ(_zemGetErrStatus(), ZEM_SINGULARITY);
-  _kadsRngExponential(0, zero.floats(), 1, &f, 0, 1);
-  EXPECT_EQ(f, 103.2789306640625f);
-  _kaddRngRayleigh(0, zero.doubles(), 1, &d, 0, 1);
-  EXPECT_NEAR(d, 27.284429111150214, 1e-6);
-  _kaddRngGumbel(0, zero.doubles(), 1, &d, 0, 1);
-  EXPECT_NEAR(d, 6.612632354487146, 1e-6);
+#define EXPECT_DRAWN(stream, r, Name, expected, ...) \
+  EXPECT_EQ(Name(0, stream, 1, &r, __VA_ARGS__), 0); \
+  EXPECT_NEAR(r, expected, 2e-6 * std::abs(expected)) << #Name
+  EXPECT_DRAWN(zero.doubles(), d, _kaddRngExponential, 1 + 2 * 22.873857, 1, 2);
+  EXPECT_DRAWN(zero.floats(), f, _kadsRngExponential, 18.714974, 0, 1);
+  EXPECT_DRAWN(zero.doubles(), d, _kaddRngGumbel, 3.1299951, 0, 1);
+  EXPECT_DRAWN(one.floats(), f, _kadsRngGumbel, -16.635532, 0, 1);
+  EXPECT_DRAWN(zero.floats(), f, _kadsRngLaplace, 18.714974, 0, 1);
+  EXPECT_DRAWN(zero.doubles(), d, _kaddRngRayleigh, 4.7826622, 0, 1);
+  EXPECT_DRAWN(one.floats(), f, _kadsRngWeibull, 0.18946457, 10, 0, 1);
+  EXPECT_DRAWN(zero.doubles(), d, _kaddRngCauchy, -0x1p33 / M_PI, 0, 1);
+  EXPECT_DRAWN(zero.doubles(), d, _kaddRngChiSquare, 4 * 22.873857, 4);
+  EXPECT_DRAWN(one.floats(), f, _kadsRngBeta, 1.0, 0.1f, 1, 0, 1);
+  EXPECT_DRAWN(zero.floats(), f, _kadsRngLognormal, 1.0, 0, 2, 0, 1);
+  EXPECT_DRAWN(zero.floats(), f, _kadsRngLognormal, 206076.5, 0, 2, 0, 1);  // the pair's other number
+#undef EXPECT_DRAWN
+  EXPECT_EQ(_zemGetErrStatus(), 0);
   _kaddRngGaussian(2, zero.doubles(), 1, &d, 0, 1);  // -1 for the inverse
   EXPECT_NEAR(d, -5.8635847487551676 * M_SQRT2, 1e-12);
-  _kaddRngChiSquare(0, zero.doubles(), 1, &d, 4);
-  EXPECT_EQ(d, 1488.8801438427624);
-  _kaddRngGaussian(1, zero.doubles(), 1, &d, 0, 1);
-  EXPECT_EQ(d, 0);
-  _kaddRngGaussian(1, zero.doubles(), 1, &d, 0, 1);  // the pair's other number
-  EXPECT_NEAR(d, 38.58600969059592, 1e-6);
   _zemClearErrStatus();
+}
+
+// Constant numbers are none that rejection could choose from.
+TEST(DistributionEntries, StuckStreamsEndWithAStatus) {
+  Constant stuck(0.9999);
+  double d;
+  float f;
+  int r;
+  EXPECT_EQ(_kaddRngGamma(0, stuck.doubles(), 1, &d, 0.3, 0, 1), RngErrorStuck);
+  EXPECT_EQ(_kadsRngGamma(0, stuck.floats(), 1, &f, 0.8f, 0, 1), RngErrorStuck);
+  EXPECT_EQ(_kaddRngBeta(0, stuck.doubles(), 1, &d, 2, 3, 0, 1), RngErrorStuck);
+  EXPECT_EQ(_kadiRngPoisson(0, stuck.floats(), 1, &r, 50), RngErrorStuck);
+  EXPECT_EQ(_kadiRngPoisson(0, stuck.floats(), 1, &r, 500), RngErrorStuck);
+  EXPECT_EQ(_kadiRngBinomial(0, stuck.floats(), 1, &r, 200, 0.4), RngErrorStuck);
+  EXPECT_EQ(_kadiRngHypergeometric(0, stuck.floats(), 1, &r, 1000, 600, 700), RngErrorStuck);
+  EXPECT_EQ(_kadiRngNegbinomial(0, stuck.floats(), 1, &r, 200, 0.5), RngErrorStuck);
 }
 
 TEST(DistributionEntries, ExtremeNumbersComeToAnEnd) {

@@ -154,7 +154,8 @@ TEST(Distributions, CountLaws) {
   COUNTS(Binomial, 0, log_binomial(40, k) + k * std::log(0.2) + (40 - k) * std::log(0.8), 40, 0.2);
   COUNTS(Binomial, 0, log_binomial(90, k) + k * std::log(0.6) + (90 - k) * std::log(0.4), 90, 0.6);
   COUNTS(Binomial, 0, log_binomial(1000, k) + k * std::log(0.3) + (1000 - k) * std::log(0.7), 1000, 0.3);
-  COUNTS(Binomial, 0, log_binomial(1e9, k) + k * std::log(1e-7) + (1e9 - k) * std::log1p(-1e-7), 1000000000, 1e-7);
+  COUNTS(Binomial, 0, log_binomial(INT32_MAX, k) + k * std::log(1e-7) + (INT32_MAX - k) * std::log1p(-1e-7), INT32_MAX,
+         1e-7);
   COUNTS(Hypergeometric, 0, log_binomial(30, k) + log_binomial(70, 40 - k) - log_binomial(100, 40), 100, 40, 30);
   COUNTS(Hypergeometric, 0, log_binomial(700, k) + log_binomial(300, 600 - k) - log_binomial(1000, 600), 1000, 600,
          700);

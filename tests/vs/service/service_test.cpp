@@ -118,7 +118,7 @@ TEST(ChiSquare, HasItsKnownValues) {
   for (double x : {0.01, 0.5, 2., 7., 40., 700.}) {
     EXPECT_NEAR(__kaddChi2CDF(2, x), -std::expm1(-x / 2), 4e-15) << x;
     EXPECT_NEAR(__kaddChi2CDF(1, x), std::erf(std::sqrt(x / 2)), 4e-15) << x;
-    EXPECT_NEAR(__kaddChi2PDF(2, x) / (std::exp(-x / 2) / 2), 1, 1e-9) << x;
+    EXPECT_NEAR(__kaddChi2PDF(2, x) / (std::exp(-x / 2) / 2), 1, 1e-13) << x;
   }
   // Published quantiles.
   const double rows[][3] = {{1, 0.95, 3.841458820694124},
