@@ -134,8 +134,8 @@ int32_t __kadIsBrngValid(const BrngProperties* table, int32_t index, int32_t sub
 
    Quasi-random streams hand out one coordinate of a point after the other, and leave out point 0, which is zero. So
    skipping k times the dimension leads k points on. They also take tables of the caller, from the words d, 1, form,
-   data, for any dimension d where nothing else is said. Bit p of a polynomial is the coefficient of x^p. Words that don't
-   fit their form count as the dimension alone.
+   data, for any dimension d where nothing else is said. Bit p of a polynomial is the coefficient of x^p. Words that
+   don't fit their form count as the dimension alone.
 
      Sobol    1    a primitive polynomial for each coordinate but the first; d up to 40, degrees up to 8
               2    a width w, and w initial numbers for each coordinate but the first, as many of them read as its

@@ -12,15 +12,12 @@ namespace {
 
 using Seeds = std::vector<std::uint32_t>;
 
-// The caller's own direction numbers: number j of a coordinate ends with bit 31 - j.
+// The caller's own direction numbers.
 Seeds own_numbers(std::uint32_t dimension) {
   Seeds w = {dimension, 1, 4};
   std::uint32_t x = 1;
   for (std::uint32_t d = 0; d < dimension; ++d) {
-    for (int j = 0; j < 32; ++j) {
-      x = x * 69069 + 1;
-      w.push_back((x | 1) << (31 - j));
-    }
+    for (int j = 0; j < 32; ++j) w.push_back(x = x * 69069 + 1);
   }
   return w;
 }

@@ -179,16 +179,40 @@ TEST(Streams, CopiesAreIndependent) {
   EXPECT_EQ(__kadCopyStreamState(member, member), RngOk);
 }
 
-// One with direction numbers of the caller, which lie in chunks, and its copy.
 TEST(Streams, ReportMissingMemory) {
-  std::vector<std::uint32_t> seeds = {2, 1, 4};
-  for (int i = 0; i < 64; ++i) seeds.push_back(1u << (31 - i % 32));
+  // With direction numbers of the caller, which lie in chunks. Points beyond the first few need room of their own.
+  for (auto [id, dimension] : {std::pair(BrngSobol, 2u), std::pair(BrngNiederr, 320u)}) {
+    std::vector<std::uint32_t> seeds = {dimension, 1, 4};
+    for (std::uint32_t i = 0; i < 32 * dimension; ++i) seeds.push_back(1u << (31 - i % 32));
+    std::vector<std::uint32_t> points(20 * dimension);
+    test::expect_status_without_memory(RngErrorMemory, [&, id = id] {
+      StreamState *stream = nullptr, *copy = nullptr;
+      int status = __kadNewStreamEx(&stream, id, int(seeds.size()), seeds.data());
+      if (status == RngOk) status = __kadCopyStream(&copy, stream);
+      if (status == RngOk) status = properties(id).iBRng(copy, int(points.size()), points.data());
+      __kadDeleteStream(&stream);
+      __kadDeleteStream(&copy);
+      return status;
+    });
+  }
+  // A jump that fails leaves the stream where it was.
+  for (std::uint32_t id : {BrngMT19937, BrngSFMT19937}) {
+    const Stream stream(id);
+    test::expect_status_without_memory(RngErrorMemory, [&] {
+      const std::string before = stream.state();
+      const int status = __kadSkipAheadStream(stream, 1 << 22);
+      EXPECT_EQ(stream.state() == before, status != RngOk);
+      return status;
+    });
+  }
+  const Stream stream(BrngMCG31M1);
+  add_chunk(stream, 40, "chunk");
+  const SavedFile file;
   test::expect_status_without_memory(RngErrorMemory, [&] {
-    StreamState *stream = nullptr, *copy = nullptr;
-    int status = __kadNewStreamEx(&stream, BrngSobol, int(seeds.size()), seeds.data());
-    if (status == RngOk) status = __kadCopyStream(&copy, stream);
-    __kadDeleteStream(&stream);
-    __kadDeleteStream(&copy);
+    StreamState* loaded = nullptr;
+    int status = __kadSaveStreamF(stream, file.name.c_str(), -1);
+    if (status == RngOk) status = __kadLoadStreamF(&loaded, file.name.c_str(), -1);
+    __kadDeleteStream(&loaded);
     return status;
   });
 }
@@ -376,6 +400,21 @@ TEST(SavedStreams, OfAbstractStreamsAreRefused) {
   EXPECT_EQ(load(saved, &stream), RngErrorMemoryFormat);
   EXPECT_EQ(file.load(saved, &stream), RngErrorFileFormat);
   EXPECT_FALSE(called);
+}
+
+// A longer header, of a version to come, is read as far as it is known.
+TEST(SavedStreams, WithLongerHeadersAreRead) {
+  const Stream stream(BrngMT19937);
+  std::string longer = image(stream);
+  longer[8] += 40;
+  longer.insert(24, 40, 'x');
+  const SavedFile file;
+  StreamState *from_memory, *from_file;
+  ASSERT_EQ(load(longer, &from_memory), RngOk);
+  ASSERT_EQ(file.load(longer, &from_file), RngOk);
+  EXPECT_EQ(Stream(from_memory).state(), stream.state());
+  EXPECT_EQ(Stream(from_file).state(), stream.state());
+  EXPECT_EQ(file.load(longer.substr(0, 50), &from_file), RngErrorFileRead);
 }
 
 TEST(SavedStreams, OfOldVersionsAreRead) {
