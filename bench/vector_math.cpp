@@ -1,4 +1,4 @@
-// Vector math beside what a user would call otherwise: loops over the C and C++ libraries, and SLEEF. All rows take 45
+// Vector math beside what a user would call otherwise: loops over the C and C++ libraries, and SLEEF. All rows take 50
 // seconds; --benchmark_filter='dExp ' picks a function. A dash stands for a level that shares the kernel of the column
 // before it, or for a rival that doesn't exist. Times include the reports of results that overflow or underflow, unless
 // QOR_ZEM_MODE=ZEM_ERRMODE_NOERR is set.
@@ -74,6 +74,15 @@ void add_power_rows() {
   BOTH(Log10, on(0.001, 1000), LOOP(std::log10(x)), SLEEF(log10, u10))
   BOTH(Log2, on(0.001, 1000), LOOP(std::log2(x)), SLEEF(log2, u10))
   BOTH(Log1p, on(-0.5, 10), LOOP(std::log1p(x)), SLEEF(log1p, u10))
+
+  // Zeros, as sparse arrays have them, and results that vanish.
+  BOTH(Pow2o3, on(0, 0), LOOP(std::cbrt(x * x)))
+  BOTH(Pow3o2, on(0, 0), LOOP(x * std::sqrt(x)))
+  BOTH(Hypot, on(0, 0), LOOP(std::hypot(x, y)), SLEEF(hypot, u05))
+  BOTH(Pow, on(0, 0, {1, 3}), LOOP(std::pow(x, y)), SLEEF(pow, u10))
+  BOTH(Powx, on(0, 0, 2.5), LOOP(std::pow(x, y)), SLEEF(pow, u10))
+  BOTH(Expm1, on(0, 0), LOOP(std::expm1(x)), SLEEF(expm1, u10))
+  BOTH(Exp, on(-2000, -1000), LOOP(std::exp(x)), SLEEF(exp, u10))
 }
 
 void add_trigonometric_rows() {
@@ -121,6 +130,10 @@ void add_hyperbolic_rows() {
   BOTH(Acosh, on(1, 1.0625), LOOP(std::acosh(x)), SLEEF(acosh, u10))
   BOTH(Acosh, on(3e8, 1e12), LOOP(std::acosh(x)), SLEEF(acosh, u10))
   BOTH(Atanh, on(-1, 1), LOOP(std::atanh(x)), SLEEF(atanh, u10))
+  BOTH(Tanh, on(0, 0), LOOP(std::tanh(x)), SLEEF(tanh, u10))
+  BOTH(Asinh, on(0, 0), LOOP(std::asinh(x)), SLEEF(asinh, u10))
+  BOTH(Acosh, on(1, 1), LOOP(std::acosh(x)), SLEEF(acosh, u10))
+  BOTH(Atanh, on(0, 0), LOOP(std::atanh(x)), SLEEF(atanh, u10))
 }
 
 void add_special_rows() {

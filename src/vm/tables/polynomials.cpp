@@ -12,23 +12,24 @@
 // Fails if a comment is wrong.
 #include <algorithm>
 #include <cctype>
-#include <cstring>
+#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <functional>
-#include <iterator>
 #include <map>
 #include <numeric>
 #include <regex>
 #include <stdexcept>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "erf_inverse.hpp"
 #include "minimax.hpp"
 
 namespace {
 
-// In the comment's variable, lowest coefficient first. Those that no short number gives were fitted.
+// In the comment's variable, lowest coefficient first. Coefficients of more than ten binary places were fitted.
 struct Coefficient {
   Real value = 0;
   bool fitted = false;
@@ -61,7 +62,7 @@ Real at(const Polynomial& p, const Real& x) {
 struct Value {
   Polynomial top, bottom{{1}};
 
-  Value(const Real& number) : top{{number, floor(number * 1024) != number * 1024}} {}
+  Value(const Real& number) : top{{number, !(floor(number * 1024) == number * 1024)}} {}
   Value(Polynomial top, Polynomial bottom) : top(std::move(top)), bottom(std::move(bottom)) {}
   bool is_polynomial() const { return bottom.size() == 1; }
   Real number() const {
@@ -221,17 +222,18 @@ class Reader {
   }
 
   Value call(const std::string& word, const std::vector<Value>& arguments) {
-    const auto horner = [&](const Value* first, const Value* last) {
-      Value value = *--last;
-      while (last != first) value = value * arguments[0] + *--last;
+    if (word == "polynomial") {
+      Value value = arguments.back();
+      for (std::size_t i = arguments.size() - 1; i-- > 1;) value = value * arguments[0] + arguments[i];
       return value;
-    };
-    if (word == "polynomial") return horner(&arguments[1], &arguments[0] + arguments.size());
+    }
+    // An array of coefficients, or a function of the code.
     if (const std::smatch array = find(word + R"(\[\] = \{)"); !array.empty()) {
       const std::string text = array.suffix();
       const char* at = text.c_str();
-      const std::vector<Value> coefficients = list(at, '}');
-      return horner(&coefficients[0], &coefficients[0] + coefficients.size());
+      std::vector<Value> all = list(at, '}');
+      all.insert(all.begin(), arguments.at(0));
+      return call("polynomial", all);
     }
     std::string parameters;
     for (std::size_t i = 0; i < arguments.size(); ++i) parameters += (i ? "," : "") + std::string(R"([^(),]*\b(\w+))");
@@ -276,7 +278,6 @@ class Reader {
 // What a comment says.
 struct Claim {
   std::string left, right, variable;
-  Reader::Values names;
   std::vector<std::pair<std::string, std::string>> others;  // names and what they stand for
   Real from, to;
   bool relative;
@@ -333,8 +334,9 @@ struct Claim {
     for (int k = 0; k <= degree; ++k) p[first + k * step] = {0, true};
 
     const auto raised = [](const Real& x, int n) { return pow(x, Real(n)); };
-    const Real high = raised(to, step),
-               low = from < 0 && step == 1 ? from : max(from > 0 ? raised(from, step) : 0, high * 1e-9);
+    // Where x^first vanishes at an end, the fit begins beside it.
+    const Real high = raised(to, step), end = step == 1 ? from : from > 0 ? raised(from, step) : 0;
+    const Real low = end == 0 ? high * 1e-9 : end;
     const Real centre = (low + high) / 2;
     const auto place = [&](Quad t) { return step > 1 ? pow(centre + t, Real(1) / step) : centre + t; };
     std::vector<Real> q = minimax(

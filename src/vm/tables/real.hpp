@@ -148,7 +148,6 @@ inline Real floor(const Real& x) {
 inline Real round_even(const Real& x) {
   return Real::make([&](auto r) { mpfr_rint(r, x.v, MPFR_RNDN); });
 }
-inline Real max(const Real& x, const Real& y) { return x < y ? y : x; }
 inline Real pow(const Real& x, const Real& y) {
   return Real::make([&](auto r) { mpfr_pow(r, x.v, y.v, MPFR_RNDN); });
 }
