@@ -64,7 +64,7 @@ T between_ranks(const std::vector<T>& values, T q) {
 TYPED_TEST(Order, QuantilesAndOrderStatistics) {
   using T = TypeParam;
   const std::vector<T> many = {0, T(0.01), T(0.1), T(0.25), T(0.5), T(0.75), T(0.9), T(0.99), 1, T(0.3)};
-  for (const int n : {1, 2, 5, 149, 150, 1001, 20000, 100001}) {
+  for (const int n : {1, 2, 5, 79, 150, 1001, 1024, 20000, 100001}) {
     const std::vector<T> x = mixed<T>(n);
     for (const int storage : {SSColumns, SSRows}) {
       for (const std::size_t m : {std::size_t(4), many.size()}) {
@@ -161,6 +161,22 @@ TYPED_TEST(Order, SortsByBitsAndInPlace) {
   __kadiSSEditTask(task, SSParVarSelection, &selection);
   EXPECT_EQ(status(), SSErrorSortInPlace);
   __kadSSDeleteTask(&task);
+}
+
+// Most values agree in all but their last bits, since a few lie far off.
+TYPED_TEST(Order, SortsNeighboursBesideFarValues) {
+  using T = TypeParam;
+  for (const int n : {100, 1000, 5000}) {
+    std::vector<T> x(n);
+    for (int i = 0; i < n; ++i) x[i] = 1 + T(i * 7919 % n) * std::numeric_limits<T>::epsilon();
+    x[n / 3] = std::numeric_limits<T>::max();
+    x[n / 2] = std::numeric_limits<T>::lowest();
+    test::Task<T> task(1, x);
+    task.set_integers(SSParSortedObsStorage, {SSRows});
+    const std::vector<T>& result = task.array(SSParSortedObs, n);
+    ASSERT_EQ(Sort<T>(task.get(), 0, SSMethodSort, nullptr), SSOk);
+    EXPECT_EQ(result, sorted(x, 0, 1)) << n;
+  }
 }
 
 TYPED_TEST(Order, ExtremesGoOnFromTheResults) {

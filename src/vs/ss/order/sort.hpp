@@ -30,28 +30,65 @@ constexpr K sorting_key(K key) {
   return key;
 }
 
-// Sorts n elements by their sorting_key, byte by byte from the lowest; equal ones keep their order. They end where the
-// result says, in x or in room.
-template <class Element>
-Element* sort_keys(Element* x, Element* room, std::int64_t n) {
-  if (n < 150) {
-    std::stable_sort(x, x + n, [](const auto& a, const auto& b) { return sorting_key(a) < sorting_key(b); });
-    return x;
-  }
-  constexpr unsigned bytes = sizeof(sorting_key(*x));
-  std::int64_t places[bytes][256] = {};
-  const auto byte_of = [](const Element& element, unsigned byte) { return sorting_key(element) >> 8 * byte & 255; };
+// Sorts n elements by the lowest bits of word(element), so many digits of so many bits; equal ones keep their order.
+// They end where the result says, in x or in room.
+template <int digits, int bits, class Element, class Word>
+Element* sort_by_digits(Element* x, Element* room, std::int64_t n, const Word word) {
+  constexpr int values = 1 << bits;
+  const auto digit_of = [word](const Element& element, int digit) {
+    return word(element) >> bits * digit & (values - 1);
+  };
+  std::int64_t places[digits][values] = {};
   for (std::int64_t i = 0; i < n; ++i) {
-    for (unsigned byte = 0; byte < bytes; ++byte) ++places[byte][byte_of(x[i], byte)];
+    for (int digit = 0; digit < digits; ++digit) ++places[digit][digit_of(x[i], digit)];
   }
-  for (unsigned byte = 0; byte < bytes; ++byte) {
-    if (places[byte][byte_of(x[0], byte)] == n) continue;  // all have the same
+  for (int digit = 0; digit < digits; ++digit) {
+    if (places[digit][digit_of(x[0], digit)] == n) continue;  // all have the same
     std::int64_t next = 0;
-    for (std::int64_t& place : places[byte]) next += std::exchange(place, next);
-    for (std::int64_t i = 0; i < n; ++i) room[places[byte][byte_of(x[i], byte)]++] = x[i];
+    for (std::int64_t& place : places[digit]) next += std::exchange(place, next);
+    for (std::int64_t i = 0; i < n; ++i) room[places[digit][digit_of(x[i], digit)]++] = x[i];
     std::swap(x, room);
   }
   return x;
+}
+// Longer digits save a round, when there are enough elements to pay for their counts.
+template <class Element, class Word>
+Element* sort_words(Element* x, Element* room, std::int64_t n, const Word word) {
+  return n < 1500 ? sort_by_digits<4, 8>(x, room, n, word) : sort_by_digits<3, 11>(x, room, n, word);
+}
+
+// Sorts n elements by their sorting_key; equal ones keep their order. They end where the result says, in x or in room.
+template <class Element>
+Element* sort_keys(Element* x, Element* room, std::int64_t n) {
+  using K = decltype(sorting_key(*x));
+  if (n < 80) {
+    for (std::int64_t i = 1; i < n; ++i) {
+      const Element moved = x[i];
+      std::int64_t j = i;
+      for (; j > 0 && sorting_key(moved) < sorting_key(x[j - 1]); --j) x[j] = x[j - 1];
+      x[j] = moved;
+    }
+    return x;
+  }
+  if constexpr (sizeof(K) == 4) return sort_words(x, room, n, [](const Element& e) { return sorting_key(e); });
+  // Of longer keys the highest 32 bits in which they differ come first; then few agree in these.
+  K least = sorting_key(x[0]), greatest = least;
+  for (std::int64_t i = 1; i < n; ++i) {
+    least = std::min(least, sorting_key(x[i]));
+    greatest = std::max(greatest, sorting_key(x[i]));
+  }
+  const int low = std::max(int(std::bit_width(greatest - least)) - 32, 0);
+  const auto high = [=](const Element& element) { return (sorting_key(element) - least) >> low; };
+  Element* const sorted = sort_words(x, room, n, high);
+  if (low == 0) return sorted;
+  Element* const other = sorted == x ? room : x;
+  for (std::int64_t i = 0, end; i < n; i = end) {
+    for (end = i + 1; end < n && high(sorted[end]) == high(sorted[i]);) ++end;
+    if (end == i + 1) continue;
+    const Element* part = sort_keys(sorted + i, other + i, end - i);
+    if (part != sorted + i) std::copy_n(part, end - i, sorted + i);
+  }
+  return sorted;
 }
 
 // Finds keys by rank. Unless all are sorted, a sample tells between which keys a rank must lie, and only those are
@@ -61,13 +98,13 @@ class Ranks {
  public:
   // For many ranks it pays to sort.
   Ranks(K* keys, K* room, std::int64_t n, bool sort) : keys_(keys), room_(room), n_(n) {
-    if (sort || n < 4 * sample_size) {
-      sorted();
-      return;
-    }
-    K drawn[sample_size], scratch[sample_size];
-    for (std::int64_t i = 0; i < sample_size; ++i) drawn[i] = keys[n / sample_size * i];
-    std::copy_n(sort_keys(drawn, scratch, sample_size), sample_size, sample_);
+    if (sort || (n >= few && n < 8 * least_sample)) sorted();
+    if (sorted_ || n < few) return;
+    sample_size_ = std::min(std::int64_t(std::bit_floor(std::uint64_t(n / 8))), most);
+    K room_of_sample[most];
+    for (std::int64_t i = 0; i < sample_size_; ++i) sample_[i] = keys[n / sample_size_ * i];
+    const K* in_order = sort_keys(sample_, room_of_sample, sample_size_);
+    if (in_order != sample_) std::copy_n(in_order, sample_size_, sample_);
   }
 
   // All keys in order.
@@ -80,33 +117,38 @@ class Ranks {
   // The keys of a rank and of the next one, if there is one.
   std::pair<K, K> operator()(std::int64_t rank) {
     const std::int64_t next = std::min(rank + 1, n_ - 1);
+    if (!sorted_ && n_ < few) return select(keys_, n_, rank);
     if (!sorted_) {
-      const auto at = std::int64_t(double(rank) / double(n_) * sample_size);
+      // A rank in the sample is off by half the root of its size at most, as a standard deviation.
+      const auto margin = 2 * std::int64_t(std::sqrt(double(sample_size_)));
+      const auto at = std::int64_t(double(rank) / double(n_) * double(sample_size_));
       const K low = at < margin ? 0 : sample_[at - margin];
-      const K high = at + margin >= sample_size ? ~K(0) : sample_[at + margin];
+      const K high = at + margin >= sample_size_ ? ~K(0) : sample_[at + margin];
       std::int64_t below = 0, count = 0;
+      K* const room = room_;
       for (std::int64_t i = 0; i < n_; ++i) {
-        room_[count] = keys_[i];
+        room[count] = keys_[i];
         below += keys_[i] < low;
         count += (keys_[i] >= low) & (keys_[i] <= high);
       }
-      if (below <= rank && next < below + count) {
-        K* const found = room_ + (rank - below);
-        std::nth_element(room_, found, room_ + count);
-        return {*found, next == rank ? *found : *std::min_element(found + 1, room_ + count)};
-      }
+      if (below <= rank && next < below + count) return select(room, count, rank - below);
       sorted();
     }
     return {keys_[rank], keys_[next]};
   }
 
  private:
-  // A rank in the sample is off by 32 at most, as a standard deviation.
-  static constexpr std::int64_t sample_size = 4096, margin = 4 * 32;
+  static std::pair<K, K> select(K* keys, std::int64_t n, std::int64_t rank) {
+    K *const found = keys + rank, *const end = keys + n;
+    std::nth_element(keys, found, end);
+    return {*found, found + 1 == end ? *found : *std::min_element(found + 1, end)};
+  }
+
+  static constexpr std::int64_t few = 200, least_sample = 128, most = 4096;
   K *keys_, *room_;
-  std::int64_t n_;
+  std::int64_t n_, sample_size_ = 0;
   bool sorted_ = false;
-  K sample_[sample_size];
+  K sample_[most];
 };
 
 }  // namespace qor::vs::ss
