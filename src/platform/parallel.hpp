@@ -13,6 +13,9 @@ inline std::int64_t thread_limit(const ThreaderTable* threading) {
   return threading ? std::max<std::int64_t>(threading->threader_get_num_threads_limit(), 1) : 1;
 }
 
+// One thread does fewer steps than this, of a fraction of a nanosecond each, sooner than several wake up.
+inline constexpr double worth_waking_threads = 1 << 19;
+
 // Calls body(item, thread) for every item.
 template <class Body>
 void parallel_for(const ThreaderTable* threading, std::int64_t items, std::int64_t threads, Body body) {
@@ -26,6 +29,11 @@ void parallel_for(const ThreaderTable* threading, std::int64_t items, std::int64
                           });
 }
 
+template <class Body>
+void parallel_for(const ThreaderTable* threading, std::int64_t items, std::int64_t threads, double steps, Body body) {
+  parallel_for(steps < worth_waking_threads ? nullptr : threading, items, threads, body);
+}
+
 // Calls body(thread, threads) once on each of so many threads.
 template <class Body>
 void parallel_threads(const ThreaderTable* threading, std::int64_t threads, Body body) {
@@ -34,6 +42,13 @@ void parallel_threads(const ThreaderTable* threading, std::int64_t threads, Body
                                       [](std::int64_t thread, std::int64_t, std::int64_t threads, void* context) {
                                         (*static_cast<Body*>(context))(thread, threads);
                                       });
+}
+// The same for work of so many steps. Where it isn't worth waking threads, one does all shares in turn, so that results
+// are the same.
+template <class Body>
+void parallel_threads(const ThreaderTable* threading, std::int64_t threads, double steps, Body body) {
+  if (steps >= worth_waking_threads) return parallel_threads(threading, threads, body);
+  for (std::int64_t thread = 0; thread < threads; ++thread) body(thread, threads);
 }
 
 }  // namespace qor

@@ -62,11 +62,7 @@ class Team {
       fold_share(workers_[thread], thread);
       if (shared) add_columns(workers_[thread], thread, shared);
     };
-    if (work_ < worth_waking_threads) {
-      for (std::int64_t t = 0; t < threads_; ++t) work(t, threads_);
-    } else {
-      parallel_threads(threading_, threads_, work);
-    }
+    parallel_threads(threading_, threads_, double(work_), work);
     for (std::int64_t t = 1; t < threads_; ++t) all.merge(workers_[t].moments);
     add_distance(-all.weight);
     if (shared) all.products = shared;
@@ -76,9 +72,6 @@ class Team {
   T* scratch() const { return workers_[0].scratch.x; }
 
  private:
-  // One thread does less work than this sooner than several wake up. It does their shares one after the other, so that
-  // the results are theirs.
-  static constexpr std::int64_t worth_waking_threads = 1 << 19;
   // So many observations add to the same sums, one after the other. Float sums lose digits with each: those of longer
   // data are merged in double.
   static constexpr std::int64_t longest_sum = sizeof(T) == 4 ? 4096 : INT64_MAX;

@@ -171,7 +171,8 @@ std::int32_t pooled_covariance(SSTask* task, std::uint64_t estimates, std::uint6
   totals.clear();
   // Each thread takes its share of the groups, and these are added up in the order of the threads, so that equal calls
   // have equal results.
-  parallel_threads(threading, threads, [&](std::int64_t thread, std::int64_t of) {
+  const double steps = double(x.n) * double(p) * double(p + 8) / 4;
+  parallel_threads(threading, threads, steps, [&](std::int64_t thread, std::int64_t of) {
     Scatter<T> scatter(x, memory.get() + thread * size);
     const Totals total(totals.get() + thread * totals_size, p);
     for (std::int64_t g = groups.share(thread, of); g < groups.share(thread + 1, of); ++g) {

@@ -137,7 +137,8 @@ class Summary {
   }
 
   void add(const Observations<T>& x, const ThreaderTable* threading, const Workspace<T>& work) {
-    parallel_for(threading, variables_, work.threads, [&](std::int64_t i, std::int64_t thread) {
+    const double steps = 32. * double(variables_) * double(x.n);
+    parallel_for(threading, variables_, work.threads, steps, [&](std::int64_t i, std::int64_t thread) {
       for (const Period<T>* period = last_; period; period = period->before) {
         const std::int64_t count = period->count(count_ + x.n) - period->count(count_);
         if (count == 0) continue;

@@ -22,7 +22,8 @@ std::int32_t for_selected_variables(const SSTask& task, const Observations<T>& x
   const std::int64_t threads = std::max<std::int64_t>(std::min({thread_limit(threading), count, fit}), 1);
   const Buffer<Key<T>> memory({threads, 2, x.n});
   if (!memory) return SSErrorMemory;
-  parallel_for(threading, count, threads, [&](std::int64_t i, std::int64_t thread) {
+  const double steps = 16. * double(count) * double(x.n);
+  parallel_for(threading, count, threads, steps, [&](std::int64_t i, std::int64_t thread) {
     const std::int64_t j = selected[i];
     Key<T>* const keys = memory.get() + thread * 2 * x.n;
     work(i, j, Sample<T>{keys, keys + x.n, x.n}.take([&](std::int64_t k) { return x(k, j); }));

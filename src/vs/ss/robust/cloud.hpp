@@ -98,7 +98,8 @@ class Cloud {
 
   template <class Body>
   void each_thread(Body body) const {
-    parallel_threads(threading_, threads_, [&](std::int64_t thread, std::int64_t threads) {
+    const double steps = double(x_.n) * double(x_.p) * double(x_.p + 8) / 4;
+    parallel_threads(threading_, threads_, steps, [&](std::int64_t thread, std::int64_t threads) {
       const std::int64_t share = x_.n / threads;
       body(thread, thread * share, thread + 1 < threads ? (thread + 1) * share : x_.n);
     });

@@ -164,7 +164,8 @@ class RobustEstimate {
   // Calls body(item, locate) for every item; locate(value) says where value(0) to value(n - 1) lie.
   template <class Body>
   void for_items(std::int64_t items, Body body) const {
-    parallel_for(threading_, items, threads_, [&](std::int64_t item, std::int64_t thread) {
+    const double steps = 64. * double(items) * double(x_.n);
+    parallel_for(threading_, items, threads_, steps, [&](std::int64_t item, std::int64_t thread) {
       T* const values = values_.get() + thread * x_.n;
       body(item, [&](auto value) {
         for (std::int64_t i = 0; i < x_.n; ++i) values[i] = T(value(i));
