@@ -1,4 +1,5 @@
-// Moments, covariance and quartiles of 1,000,000 observations beside plain loops in two passes and std::sort.
+// Moments, covariance and quartiles of 1,000,000 observations beside plain loops in two passes and std::sort; then order
+// statistics of samples of all sizes.
 #include <benchmark/benchmark.h>
 #include <qor/summary_statistics.h>
 
@@ -174,6 +175,65 @@ void compare_quartiles(std::int64_t p) {
   add(name + ", 4 threads", Quartiles<T>, p, SSColumns, 4);
 }
 
+// Order statistics of samples of all sizes, by the standard library and by this one: alone, and with the pool of
+// threads. Each call has other observations, since processors learn how a small sample is sorted.
+void compare_order_statistics() {
+  const auto compare = [](const std::string& what, int p, int count, SSParameter result, auto entry,
+                          std::uint64_t estimates, std::uint64_t method, auto plain) {
+    const auto row = [&](const char* way, auto call) {
+      const auto measure = [=](benchmark::State& state) {
+        const std::vector<double>& x = observations<double>();
+        std::vector<double> results(result == SSParSortedObs ? p * count : p);
+        const double* next = x.data();
+        for (auto _ : state) {
+          call(next, results);
+          benchmark::ClobberMemory();
+          next = &x.back() - next < 2 * p * count ? x.data() : next + p * count;
+        }
+      };
+      const std::string name = what + " of " + std::to_string(p) + " x " + std::to_string(count) + " double" + way;
+      benchmark::RegisterBenchmark(name.c_str(), measure)->Unit(benchmark::kMicrosecond)->UseRealTime();
+    };
+    row(", std", [=](const double* x, std::vector<double>& results) {
+      std::vector<double> variable(count);
+      for (int j = 0; j < p; ++j) {
+        for (int i = 0; i < count; ++i) variable[i] = x[i * p + j];
+        plain(variable, &results[j]);
+      }
+    });
+    for (const bool pool : {false, true}) {
+      row(pool ? ", pool" : "", [=](const double* x, std::vector<double>& results) {
+        const int columns = SSColumns, one = 1;
+        double half = 0.5;
+        SSTask* task;
+        Calls::create(&task, &p, &count, &columns, x);
+        __kaddSSEditTask(task, result, results.data());
+        __kaddSSEditTask(task, SSParQuantileOrders, &half);
+        __kadiSSEditTask(task, SSParQuantileOrderCount, &one);
+        __kadiSSEditTask(task, SSParSortedObsStorage, &columns);
+        entry(task, estimates, method, pool ? qor_serv_threader_table() : nullptr);
+        __kadSSDeleteTask(&task);
+      });
+    }
+  };
+  for (const int count : {20, 100, 1000, 10000, 100000}) {
+    compare("medians", 10, count, SSParQuantiles, _kaddSSQuantiles, SSEstQuantiles, SSMethodFast,
+            [](std::vector<double>& x, double* median) {
+              std::nth_element(x.begin(), x.begin() + x.size() / 2, x.end());
+              *median = x[x.size() / 2];
+            });
+  }
+  for (const int count : {100, 1000, 1000000}) {
+    compare("sorted values", 1, count, SSParSortedObs, _kaddSSSort, 0, SSMethodSort,
+            [](std::vector<double>& x, double* sorted) {
+              std::sort(x.begin(), x.end());
+              std::copy(x.begin(), x.end(), sorted);
+            });
+  }
+  compare("minima", 1000, 100, SSParMinimum, _kaddSSMinmax, SSEstMinimum, SSMethodFast,
+          [](std::vector<double>& x, double* least) { *least = *std::min_element(x.begin(), x.end()); });
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -189,6 +249,7 @@ int main(int count, char** arguments) {
   add("kurtosis, skewness of 10 double, one pass", Basic<double>, 10, shape, SSMethodOnePass, SSColumns, 1);
   compare_quartiles<double>(10);
   compare_quartiles<float>(10);
+  compare_order_statistics();
   benchmark::Initialize(&count, arguments);
   benchmark::RunSpecifiedBenchmarks();
 }

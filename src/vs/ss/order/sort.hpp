@@ -82,11 +82,12 @@ Element* sort_keys(Element* x, Element* room, std::int64_t n) {
   Element* const sorted = sort_words(x, room, n, high);
   if (low == 0) return sorted;
   Element* const other = sorted == x ? room : x;
-  for (std::int64_t i = 0, end; i < n; i = end) {
-    for (end = i + 1; end < n && high(sorted[end]) == high(sorted[i]);) ++end;
-    if (end == i + 1) continue;
-    const Element* part = sort_keys(sorted + i, other + i, end - i);
-    if (part != sorted + i) std::copy_n(part, end - i, sorted + i);
+  for (std::int64_t i = 1; i < n; ++i) {
+    const std::int64_t first = i - 1;
+    while (i < n && high(sorted[i]) == high(sorted[first])) ++i;
+    if (i == first + 1) continue;
+    const Element* part = sort_keys(sorted + first, other + first, i - first);
+    if (part != sorted + first) std::copy_n(part, i - first, sorted + first);
   }
   return sorted;
 }
