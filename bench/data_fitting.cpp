@@ -217,7 +217,7 @@ void add_constructions() {
       {"Akima", qor_df_kernel_dDFAkimaCubicSpline1D, 4, {}},
   };
   for (const auto& kind : kinds) {
-    for (const int nx : {10, 1000, 100000}) {
+    for (const int nx : {10, 1000, 10000, 100000}) {
       const std::string row = std::string(kind.name) + ", " + std::to_string(nx) + " points";
       const auto add = [&](const char* column, int ny, int storage, const ThreaderTable* threads) {
         const auto data = std::make_shared<Data>(nx, 0, 0, ny, storage);
@@ -227,7 +227,7 @@ void add_constructions() {
       };
       add("one", 1, 0, nullptr);
       add("on threads", 1, 0, pool);
-      if (nx <= 10000) {
+      if (nx <= 1000) {
         add("100 by rows", 100, DfStorageRows, nullptr);
         add("100 by columns", 100, DfStorageColumns, nullptr);
       }
@@ -240,7 +240,7 @@ void add_constructions() {
 
 // What is worth no thread, and what is: with the ready-made pool a call should never take longer.
 void add_threads() {
-  for (const int count : {100, 1000, 10000, 100000, 1000000}) {
+  for (const int count : {100, 1000, 3000, 10000, 100000, 1000000}) {
     const auto data = std::make_shared<Data>(1000, count + 1);
     for (const ThreaderTable* threads : {static_cast<const ThreaderTable*>(nullptr), pool}) {
       const std::string number = std::to_string(count), column = threads ? "/pool" : "/one";

@@ -188,9 +188,14 @@ TYPED_TEST(LinearAlgebra, SolvesTridiagonalSystems) {
 
 TYPED_TEST(LinearAlgebra, RefusesZeroPivots) {
   using T = TypeParam;
-  T dl[] = {1, 1}, d[] = {2, T(0.5), 1}, du[] = {1, 1}, b[] = {1, 2, 3};
-  EXPECT_EQ(linalg::tridiagonal_factor_solve(3, 1, dl, d, du, b, 3), 2);
-  EXPECT_TRUE(b[0] == 1 && b[1] == 2 && b[2] == 3);
+  for (int order = 1; order <= 5; ++order) {
+    for (int zero = 0; zero < order; ++zero) {
+      std::vector<T> dl(order), d(order, 2), du(order), b(order, 7);
+      d[zero] = 0;
+      EXPECT_EQ(linalg::tridiagonal_factor_solve(order, 1, dl.data(), d.data(), du.data(), b.data(), order), zero + 1);
+      EXPECT_EQ(b, std::vector<T>(order, 7));
+    }
+  }
 }
 
 }  // namespace

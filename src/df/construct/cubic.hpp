@@ -1,30 +1,26 @@
-// What the cubic splines share that are built from first derivatives: steps, pieces, and the conditions at the ends.
+// What the cubic splines share that are built from first derivatives: pieces, and the conditions at the ends.
 #pragma once
 #include "df/construct/ends.hpp"
+#include "df/task/pieces.hpp"
 
 namespace qor::df {
 
 template <class T>
-struct Steps {
-  const T* x;
-  bool uniform;
-  T step = 0, reciprocal_step = 0;
+T mean_slope(const Points<T>& x, const Values<T>& y, std::int64_t i) {
+  return (y[i + 1] - y[i]) * x.reciprocal(i);
+}
 
-  explicit Steps(const DfTask& task) : x(points<T>(task)), uniform(is_uniform(task)) {
-    if (uniform) step = (x[1] - x[0]) / T(task.nx - 1), reciprocal_step = 1 / step;
-  }
-  T length(std::int64_t i) const { return uniform ? step : x[i + 1] - x[i]; }
-  T reciprocal(std::int64_t i) const { return uniform ? reciprocal_step : 1 / (x[i + 1] - x[i]); }
-  T slope(const Values<T>& y, std::int64_t i) const { return (y[i + 1] - y[i]) * reciprocal(i); }
-};
-
-// The piece with a value and a slope at its left end, a slope at its right end and the mean slope m between.
+// The pieces of a stretch of intervals, from the values and the slopes at their ends and the reciprocals of their
+// lengths.
 template <class T>
-void write_piece(T* c, T value, T left, T right, T m, T reciprocal) {
-  c[0] = value;
-  c[1] = left;
-  c[2] = ((3 * m - 2 * left) - right) * reciprocal;
-  c[3] = (((left + right) - 2 * m) * reciprocal) * reciprocal;
+void write_pieces(std::int64_t count, const T* y, const T* slope, const T* reciprocal, T* __restrict c) {
+  for (std::int64_t i = 0; i < count; ++i) {
+    const T left = slope[i], right = slope[i + 1], m = (y[i + 1] - y[i]) * reciprocal[i];
+    c[4 * i] = y[i];
+    c[4 * i + 1] = left;
+    c[4 * i + 2] = ((3 * m - 2 * left) - right) * reciprocal[i];
+    c[4 * i + 3] = (((left + right) - 2 * m) * reciprocal[i]) * reciprocal[i];
+  }
 }
 
 // One end of a function, seen from the end: its intervals, slopes and values are counted inwards.
@@ -37,15 +33,15 @@ struct EndView {
   T slope, next_slope;
   T y[3];
 
-  EndView(const Steps<T>& steps, const Values<T>& values, std::int64_t nx, bool left, End rule, const T* bc)
-      : left(left), uniform(steps.uniform), value(rule == End::First || rule == End::Second ? bc[left ? 0 : 1] : T(0)) {
+  EndView(const Points<T>& x, const Values<T>& values, std::int64_t nx, bool left, End rule, const T* bc)
+      : left(left), uniform(x.uniform), value(rule == End::First || rule == End::Second ? bc[left ? 0 : 1] : T(0)) {
     const std::int64_t first = left ? 0 : nx - 2, second = nx < 3 ? first : left ? 1 : nx - 3;
-    length = steps.length(first);
-    next_length = steps.length(second);
-    both = uniform ? length + length : left ? steps.x[second + 1] - steps.x[0] : steps.x[nx - 1] - steps.x[second];
-    reciprocal = steps.reciprocal(first);
-    slope = steps.slope(values, first);
-    next_slope = steps.slope(values, second);
+    length = x.length(first);
+    next_length = x.length(second);
+    both = uniform ? length + length : left ? x[second + 1] - x[0] : x[nx - 1] - x[second];
+    reciprocal = x.reciprocal(first);
+    slope = mean_slope(x, values, first);
+    next_slope = mean_slope(x, values, second);
     for (int k = 0; k < 3; ++k) y[k] = k < nx ? values[left ? k : nx - 1 - k] : T(0);
   }
 };

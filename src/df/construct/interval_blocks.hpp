@@ -1,7 +1,7 @@
 // Cuts the intervals of all functions into blocks for the caller's threads.
 #pragma once
 #include "df/task/task.hpp"
-#include "platform/parallel.hpp"
+#include "df/task/threads.hpp"
 
 namespace qor::df {
 
@@ -11,10 +11,10 @@ struct Block {
 };
 
 // Calls work(block) for blocks of a number of intervals and up to 4 functions: on threads, when there are more blocks
-// than `few`.
+// than `few` and they are worth it: a piece takes so many nanoseconds.
 template <class Work>
-void for_each_block(const DfTask& task, std::int64_t intervals, std::int64_t few, const ThreaderTable* threading,
-                    Work work) {
+void for_each_block(const DfTask& task, std::int64_t intervals, std::int64_t few, double nanoseconds,
+                    const ThreaderTable* threading, Work work) {
   constexpr std::int64_t functions = 4;
   const std::int64_t last = task.nx - 1, count = function_count(task);
   const std::int64_t row = (last + intervals - 1) / intervals, items = row * ((count + functions - 1) / functions);
@@ -23,7 +23,8 @@ void for_each_block(const DfTask& task, std::int64_t intervals, std::int64_t few
     work(Block{interval, std::min(interval + intervals, last), function, std::min(function + functions, count)});
   };
   if (items <= few) threading = nullptr;
-  parallel_for(threading, items, std::min(thread_limit(threading), items), one);
+  const std::int64_t threads = std::min(thread_limit(threading), items);
+  parallel_for(threading, items, threads_worth(threads, nanoseconds * double(last) * double(count)), one);
 }
 
 }  // namespace qor::df

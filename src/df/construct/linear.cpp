@@ -1,32 +1,38 @@
 // Linear splines: the value at each point and the slope to the next.
 #include "df/construct/ends.hpp"
 #include "df/construct/interval_blocks.hpp"
+#include "df/task/pieces.hpp"
 
 namespace qor::df {
 namespace {
 
-constexpr std::int64_t block_intervals = 1024;
-
-// The reciprocals of the lengths serve all functions of a block.
+// The pieces of a stretch of intervals; slope(rise, i) knows the length of interval i.
 template <class T>
-void construct_block(const DfTask& task, T uniform_reciprocal, const Block& block) {
-  const std::int64_t intervals = block.interval_end - block.interval;
-  T reciprocal[block_intervals];
-  if (is_uniform(task)) {
-    std::fill_n(reciprocal, intervals, uniform_reciprocal);
-  } else {
-    const T* x = points<T>(task) + block.interval;
-    for (std::int64_t k = 0; k < intervals; ++k) reciprocal[k] = 1 / (x[k + 1] - x[k]);
-  }
-  for (std::int64_t j = block.function; j < block.function_end; ++j) {
-    const Values<T> y = values<T>(task, j);
-    T* c = coefficients<T>(task, j) + 2 * block.interval;
-    T value = y[block.interval];
-    for (std::int64_t k = 0; k < intervals; ++k) {
-      const T next = y[block.interval + k + 1];
-      c[2 * k] = value;
-      c[2 * k + 1] = (next - value) * reciprocal[k];
-      value = next;
+void write_pieces(std::int64_t count, const Values<T>& y, auto slope, T* c) {
+  const auto write = [=](auto y, T* __restrict c) {
+    for (std::int64_t i = 0; i < count; ++i) {
+      c[2 * i] = y[i];
+      c[2 * i + 1] = slope(y[i + 1] - y[i], i);
+    }
+  };
+  y.step == 1 ? write(y.first, c) : write(y, c);
+}
+
+// The reciprocals of the lengths are formed once for all functions of a block, or on the way for a single one.
+template <class T>
+void construct_block(const DfTask& task, const Points<T>& x, const Block& block) {
+  constexpr std::int64_t part = 256;
+  const bool single = block.function_end - block.function == 1 && !x.uniform;
+  for (std::int64_t begin = block.interval; begin < block.interval_end; begin += part) {
+    const std::int64_t count = std::min(part, block.interval_end - begin);
+    T reciprocal[part];
+    if (!single) write_reciprocals(x, begin, count, reciprocal);
+    const auto by_stored = [h = &reciprocal[0]](T rise, std::int64_t i) { return rise * h[i]; };
+    const auto by_formed = [x = x.x + begin](T rise, std::int64_t i) { return rise * (1 / (x[i + 1] - x[i])); };
+    for (std::int64_t j = block.function; j < block.function_end; ++j) {
+      const Values<T> y = values<T>(task, j).from(begin);
+      T* c = coefficients<T>(task, j) + 2 * begin;
+      single ? write_pieces(count, y, by_formed, c) : write_pieces(count, y, by_stored, c);
     }
   }
 }
@@ -42,21 +48,17 @@ int construct(const DfTask* task, std::int64_t method, const ThreaderTable* thre
   if (const DfStatus status = check_coefficients(*task, 2, nx - 1)) return status;
   if (task->bc_type == DfBcPeriodic && !all_periodic<T>(*task)) return DfNotPeriodic;
 
-  const T* x = points<T>(*task);
-  const T reciprocal = is_uniform(*task) ? T(nx - 1) / (x[1] - x[0]) : T(0);
-  if (functions * nx <= 127 && !is_uniform(*task)) {  // here a slope is a true quotient
+  Points<T> x(*task);
+  if (x.uniform) {
+    x.reciprocal_step = T(nx - 1) / (x.last() - x.first());  // rounded once
+  } else if (functions * nx <= 127) {                        // here a slope is a true quotient
+    const auto quotient = [x = x.x](T rise, std::int64_t i) { return rise / (x[i + 1] - x[i]); };
     for (std::int64_t j = 0; j < functions; ++j) {
-      const Values<T> y = values<T>(*task, j);
-      T* c = coefficients<T>(*task, j);
-      for (std::int64_t k = 0; k < nx - 1; ++k) {
-        c[2 * k] = y[k];
-        c[2 * k + 1] = (y[k + 1] - y[k]) / (x[k + 1] - x[k]);
-      }
+      write_pieces(nx - 1, values<T>(*task, j), quotient, coefficients<T>(*task, j));
     }
     return DfOk;
   }
-  for_each_block(*task, block_intervals, 4, threading,
-                 [&](const Block& block) { construct_block(*task, reciprocal, block); });
+  for_each_block(*task, 1024, 4, 0.7, threading, [&](const Block& block) { construct_block(*task, x, block); });
   return DfOk;
 }
 

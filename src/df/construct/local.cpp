@@ -8,20 +8,28 @@
 namespace qor::df {
 namespace {
 
-// A stretch of one function, with the slopes m[i - first] of its intervals and two beyond on either side.
+// A stretch of one function: its values from point `first` on, and the mean slopes m of the intervals between them,
+// which reach two beyond those of the stretch on either side.
 template <class T>
 struct Stretch {
   const DfTask& task;
-  const Steps<T>& steps;
-  Values<T> y;
-  const T* m;
+  const Points<T>& x;
+  Values<T> function;
   std::int64_t first;
+  const T *y, *m;
+  T value(std::int64_t i) const { return y[i - first]; }
   T slope(std::int64_t i) const { return m[i - first]; }
 };
 
-// Each kind gives the slope at an inner point, and those at the ends of a period.
-struct Hermite {
+// A kind says what it needs, and gives the slope at an inner point, and those at the ends of a period.
+struct Given {
   static constexpr std::int64_t least_points = 3;
+  static constexpr bool takes_slopes = false;   // as internal conditions, and for a period as a boundary condition
+  static constexpr bool takes_no_ends = false;  // a boundary type of none: the slopes are continued
+};
+
+struct Hermite : Given {
+  static constexpr bool takes_slopes = true;
   template <class T>
   static T estimate(const Stretch<T>& s, std::int64_t i) {
     return internal_conditions<T>(s.task)[i - 1];
@@ -33,21 +41,22 @@ struct Hermite {
 };
 
 // The parabola through three points.
-struct Bessel {
+struct Bessel : Given {
   static constexpr std::int64_t least_points = 4;
   template <class T>
   static T estimate(const Stretch<T>& s, std::int64_t i) {
-    if (s.steps.uniform) return (s.y[i + 1] - s.y[i - 1]) * (T(0.5) * s.steps.reciprocal_step);
-    const T* x = s.steps.x;
+    if (s.x.uniform) return (s.value(i + 1) - s.value(i - 1)) * (T(0.5) * s.x.reciprocal_step);
+    const T* x = s.x.x;
     return ((x[i + 1] - x[i]) * s.slope(i - 1) + (x[i] - x[i - 1]) * s.slope(i)) / (x[i + 1] - x[i - 1]);
   }
   template <class T>
   static T periodic(const Stretch<T>& s, const EndView<T>& end) {
+    const Values<T>& y = s.function;
     const std::int64_t last = s.task.nx - 1;
-    if (end.uniform) return end.reciprocal * T(0.5) * ((s.y[1] + s.y[last]) - (s.y[0] + s.y[last - 1]));
+    if (end.uniform) return end.reciprocal * T(0.5) * ((y[1] + y[last]) - (y[0] + y[last - 1]));
     const std::int64_t other = end.left ? last - 1 : 0;  // the interval beyond the joint
-    const T length = s.steps.length(other);
-    const T beyond = (s.y[other + 1] - s.y[other]) * end.length / length;
+    const T length = s.x.length(other);
+    const T beyond = (y[other + 1] - y[other]) * end.length / length;
     return (length * end.slope + beyond) / (end.length + length);
   }
 };
@@ -64,8 +73,9 @@ struct Hyman : Bessel {
 };
 
 // The two slopes at a point, each weighted by the bend of the spline on the other side.
-struct Akima {
+struct Akima : Given {
   static constexpr std::int64_t least_points = 5;
+  static constexpr bool takes_no_ends = true;
   template <class T>
   static T weigh(T before, T after, T bend_before, T bend_after) {
     constexpr double straight = std::is_same_v<T, double> ? 1e-10 : 1e-6;
@@ -84,7 +94,8 @@ struct Akima {
   static T periodic(const Stretch<T>& s, const EndView<T>& end) {
     const std::int64_t near = end.left ? s.task.nx - 2 : 0, far = end.left ? near - 1 : 1;  // beyond the joint
     const auto slope = [&](std::int64_t i) {
-      return s.steps.uniform ? s.steps.slope(s.y, i) : (s.y[i + 1] - s.y[i]) / s.steps.length(i);
+      const Values<T>& y = s.function;
+      return s.x.uniform ? mean_slope(s.x, y, i) : (y[i + 1] - y[i]) / s.x.length(i);
     };
     const T bend_near_side = std::abs(end.next_slope - end.slope), bend_beyond = std::abs(slope(near) - slope(far));
     return weigh(end.slope, slope(near), bend_near_side, bend_beyond);
@@ -92,52 +103,51 @@ struct Akima {
 };
 
 template <class T, class Kind>
-void construct_block(const DfTask& task, const Steps<T>& steps, Ends ends, const Block& block) {
+void construct_block(const DfTask& task, const Points<T>& x, Ends ends, const Block& block) {
   constexpr std::int64_t part = 256;
   const std::int64_t nx = task.nx, last = nx - 1;
   for (std::int64_t begin = block.interval; begin < block.interval_end; begin += part) {
     const std::int64_t end = std::min(begin + part, block.interval_end);
-    const std::int64_t first = std::max<std::int64_t>(begin - 2, 0), beyond = std::min(end + 2, last);
-    T reciprocal[part + 4], m[part + 4], d[part + 1];
-    for (std::int64_t i = first; i < beyond; ++i) reciprocal[i - first] = steps.reciprocal(i);
+    const std::int64_t first = std::max<std::int64_t>(begin - 2, 0), count = std::min(end + 2, last) - first;
+    T reciprocal[part + 4], m[part + 4], room[part + 5], d[part + 1];
+    write_reciprocals(x, first, count, reciprocal);
     for (std::int64_t j = block.function; j < block.function_end; ++j) {
-      const Stretch<T> s = {task, steps, values<T>(task, j), m, first};
-      for (std::int64_t i = first; i < beyond; ++i) m[i - first] = (s.y[i + 1] - s.y[i]) * reciprocal[i - first];
+      const Values<T> function = values<T>(task, j);
+      const T* y = stretch(function, first, count + 1, room);
+      for (std::int64_t i = 0; i < count; ++i) m[i] = (y[i + 1] - y[i]) * reciprocal[i];
+      const Stretch<T> s = {task, x, function, first, y, m};
       const std::int64_t inner = std::max<std::int64_t>(begin, 1), inner_end = std::min(end, last - 1);
       for (std::int64_t i = inner; i <= inner_end; ++i) d[i - begin] = Kind::estimate(s, i);
       const auto at_end = [&](bool left, T neighbour) {
         const End rule = left ? ends.left : ends.right;
-        const EndView<T> view(steps, s.y, nx, left, rule, boundary_conditions<T>(task));
+        const EndView<T> view(x, function, nx, left, rule, boundary_conditions<T>(task));
         return rule == End::Periodic ? Kind::periodic(s, view) : end_slope(rule, view, neighbour);
       };
       if (begin == 0) d[0] = at_end(true, Kind::estimate(s, 1));
       if (end == last) d[end - begin] = at_end(false, Kind::estimate(s, last - 1));
-      T* c = coefficients<T>(task, j);
-      for (std::int64_t i = begin; i < end; ++i) {
-        write_piece(c + 4 * i, s.y[i], d[i - begin], d[i - begin + 1], s.slope(i), reciprocal[i - first]);
-      }
+      const std::int64_t skip = begin - first;
+      write_pieces(end - begin, y + skip, d, reciprocal + skip, coefficients<T>(task, j) + 4 * begin);
     }
   }
 }
 
 template <class T, class Kind>
 int construct(const DfTask* task, const ThreaderTable* threading) {
-  constexpr bool hermite = std::is_same_v<Kind, Hermite>, akima = std::is_same_v<Kind, Akima>;
   if (!task) return DfNoTask;
   if (task->nx < Kind::least_points) return DfBadPointCount;
   if (!valid_storage(task->y_hint)) return DfBadFunctionStorage;
   Ends ends;
   if (const DfStatus status = find_ends(*task, ends)) return status;
-  if (ends.left == End::None && !akima) return DfBadBoundaryType;
-  if (hermite && ends.left == End::Periodic && !task->bc) return DfNoBoundaryConditions;
-  if (hermite && !task->ic) return DfNoInternalConditions;
+  if (ends.left == End::None && !Kind::takes_no_ends) return DfBadBoundaryType;
+  if (Kind::takes_slopes && ends.left == End::Periodic && !task->bc) return DfNoBoundaryConditions;
+  if (Kind::takes_slopes && !task->ic) return DfNoInternalConditions;
   if (const DfStatus status = check_functions(*task)) return status;
   if (const DfStatus status = check_coefficients(*task, 4, task->nx - 1)) return status;
   if (ends.left == End::Periodic && !all_periodic<T>(*task)) return DfNotPeriodic;
-  const Steps<T> steps(*task);
+  const Points<T> x(*task);
   const bool small = task->nx * function_count(*task) < 512;
-  for_each_block(*task, 2048, 1, small ? nullptr : threading,
-                 [&](const Block& block) { construct_block<T, Kind>(*task, steps, ends, block); });
+  for_each_block(*task, 2048, 1, 2, small ? nullptr : threading,
+                 [&](const Block& block) { construct_block<T, Kind>(*task, x, ends, block); });
   return DfOk;
 }
 

@@ -20,18 +20,21 @@ int construct(const DfTask* task, std::int64_t method, const ThreaderTable* thre
   const bool periodic = ends.left == End::Periodic;
   if (periodic && nx > 3 && !all_periodic<T>(*task)) return DfNotPeriodic;
 
-  const Steps<T> steps(*task);
+  const Points<T> x(*task);
   const auto end_row = [&](std::int64_t function, bool left) {
     const End rule = left ? ends.left : ends.right;
-    return relation(rule, EndView<T>(steps, values<T>(*task, function), nx, left, rule, boundary_conditions<T>(*task)));
+    return relation(rule, EndView<T>(x, values<T>(*task, function), nx, left, rule, boundary_conditions<T>(*task)));
   };
   System<T> system(nx);
-  const Buffer<T> reciprocal({last}), closing({periodic ? nx : 0});
+  const Scratch<T, few> reciprocal({last}), closing({periodic ? nx : 0});
   if (!system || !reciprocal || !closing) return DfNoMemory;
-  for (std::int64_t i = 0; i < last; ++i) reciprocal[i] = steps.reciprocal(i);
+  write_reciprocals(x, 0, last, reciprocal.get());
 
+  // The unknowns are the slopes d at the points. With the lengths h and the mean slopes m of the intervals, pieces bend
+  // alike where they meet if
+  //   h[i] d[i-1] + 2 (h[i-1] + h[i]) d[i] + h[i-1] d[i+1] = 3 (h[i] m[i-1] + h[i-1] m[i]).
   // Rows of a uniform partition are divided by its step.
-  const auto h = [&](std::int64_t i) { return steps.uniform ? T(1) : steps.length(i); };
+  const auto h = [&](std::int64_t i) { return x.uniform ? T(1) : x.length(i); };
   T *below = system.below(), *diagonal = system.diagonal(), *above = system.above();
   for (std::int64_t i = 1; i < last; ++i) {
     below[i - 1] = h(i);
@@ -89,13 +92,16 @@ int construct(const DfTask* task, std::int64_t method, const ThreaderTable* thre
       for (std::int64_t i = 0; i < last; ++i) d[i] -= closing[i] * share;
       d[last] = d[0];
     }
-    const Values<T> y = values<T>(*task, j);
-    T* c = coefficients<T>(*task, j);
-    for (std::int64_t i = 0; i < last; ++i) write_piece(c + 4 * i, y[i], d[i], d[i + 1], slope(y, i), reciprocal[i]);
+    constexpr std::int64_t part = 256;
+    for (std::int64_t i = 0; i < last; i += part) {
+      const std::int64_t count = std::min(part, last - i);
+      T room[part + 1];
+      const T* y = stretch(values<T>(*task, j), i, count + 1, room);
+      write_pieces(count, y, d + i, reciprocal.get() + i, coefficients<T>(*task, j) + 4 * i);
+    }
   };
   const std::int64_t functions = function_count(*task), threads = std::min(thread_limit(threading), functions);
-  const bool worthwhile = nx >= 600 || (nx >= 300 && threads >= 8);
-  return system.solve_all(functions, worthwhile ? threads : 1, threading, fill, write);
+  return system.solve_all(functions, threads_worth(threads, 3. * double(nx * functions)), threading, fill, write);
 }
 
 }  // namespace

@@ -45,11 +45,11 @@ void construct_on_intervals(const DfTask& task, std::int64_t function) {
 // Knots must lie between the points, one in each interval. A whole list begins and ends with the partition's ends,
 // which a uniform partition meets only nearly.
 template <class T>
-bool knots_fit(const DfTask& task, const Points<T>& x, bool even) {
+bool knots_fit(const DfTask& task, const Points<T>& x) {
   const std::int64_t nx = x.nx;
   if (const T* ic = internal_conditions<T>(task)) {
     const T tolerance = !x.uniform ? T(0) : std::is_same_v<T, double> ? T(0x1p-40) : T(0x1p-12);
-    if (even) {
+    if (task.ic_type & (DfIcEvenKnots ^ DfIcKnots)) {
       if (!(ic[0] > x[0] || nx == 2) || !(ic[1] < x[nx - 1])) return false;
     } else if (!(std::abs(ic[0] - x[0]) <= tolerance) ||
                !(std::abs(ic[nx] - x[nx - 1]) <= tolerance || ic[nx] == x.last())) {
@@ -66,30 +66,33 @@ bool knots_fit(const DfTask& task, const Points<T>& x, bool even) {
 template <class T>
 DfStatus construct_between_knots(const DfTask& task, Ends ends) {
   const Points<T> x(task);
-  if (!knots_fit(task, x, task.ic_type & 4)) return DfNoInternalConditions;
+  if (!knots_fit(task, x)) return DfNoInternalConditions;
   const Knots<T> knots(task, x);
   const std::int64_t nx = task.nx, last = nx - 1;
   const T* bc = boundary_conditions<T>(task);
 
-  // An interval's length, and the parts before and after its knot.
-  const auto length = [&](std::int64_t i) { return x.uniform ? x.step : x.x[i + 1] - x.x[i]; };
+  // The parts of an interval before and after its knot.
   const auto before = [&](std::int64_t i) { return knots[i + 1] - x[i]; };
   const auto after = [&](std::int64_t i) { return x[i + 1] - knots[i + 1]; };
 
-  // The unknowns are the slopes at the points.
+  // The unknowns are the slopes d at the points. Two pieces meet at their knot in value and in slope, which is then
+  //   s[i] = (2 rise[i] - before[i] d[i] - after[i] d[i+1]) / length[i].
+  // Piece i bends alike on both sides of its point:
+  //   (s[i] - d[i]) / before[i] = (d[i] - s[i-1]) / after[i-1].
+  // Row i is this, multiplied by length[i-1] length[i] / (length[i-1] + length[i]).
   System<T> system(nx);
-  const Buffer<T> to_left({nx}), to_right({nx});
+  const Scratch<T, few> to_left({nx}), to_right({nx});
   if (!system || !to_left || !to_right) return DfNoMemory;
   T *below = system.below(), *diagonal = system.diagonal(), *above = system.above();
   for (std::int64_t i = 1; i < last; ++i) {
     const T both = x[i + 1] - x[i - 1];
-    to_left[i] = length(i) / (after(i - 1) * both);
-    to_right[i] = length(i - 1) / (both * before(i));
+    to_left[i] = x.length(i) / (after(i - 1) * both);
+    to_right[i] = x.length(i - 1) / (both * before(i));
     below[i - 1] = before(i - 1) * to_left[i];
     above[i] = to_right[i] * after(i);
     diagonal[i] = (above[i] + 2) + below[i - 1];
   }
-  const T first_part = after(0) / length(0), last_part = after(last - 1) / length(last - 1);
+  const T first_part = after(0) / x.length(0), last_part = after(last - 1) / x.length(last - 1);
   const bool left_slope = ends.left == End::First, right_slope = ends.right == End::First;
   diagonal[0] = left_slope ? T(1) : 2 - first_part;
   above[0] = left_slope ? T(0) : first_part;
@@ -100,9 +103,9 @@ DfStatus construct_between_knots(const DfTask& task, Ends ends) {
   const auto fill = [&](std::int64_t j, T* side) {
     const Values<T> y = values<T>(task, j);
     const auto rise = [&](std::int64_t i) { return y[i + 1] - y[i]; };
-    side[0] = left_slope ? bc[0] : 2 * rise(0) / length(0) - before(0) * bc[0];
+    side[0] = left_slope ? bc[0] : 2 * rise(0) / x.length(0) - before(0) * bc[0];
     for (std::int64_t i = 1; i < last; ++i) side[i] = 2 * (to_right[i] * rise(i) + to_left[i] * rise(i - 1));
-    side[last] = right_slope ? bc[1] : after(last - 1) * bc[1] + 2 * rise(last - 1) / length(last - 1);
+    side[last] = right_slope ? bc[1] : after(last - 1) * bc[1] + 2 * rise(last - 1) / x.length(last - 1);
   };
   const auto write = [&](std::int64_t j, const T* d) {
     const Values<T> y = values<T>(task, j);
@@ -111,10 +114,10 @@ DfStatus construct_between_knots(const DfTask& task, Ends ends) {
       c[3 * i] = y[i];
       c[3 * i + 1] = d[i];
       if (i == last) break;
-      const T h = length(i), twice = h + h, rise = y[i + 1] - y[i];
+      const T h = x.length(i), twice = h + h, rise = y[i + 1] - y[i];
       c[3 * i + 2] = (d[i + 1] - d[i]) / twice + ((rise + rise) - (d[i] + d[i + 1]) * h) / (before(i) * twice);
     }
-    const T h = length(last - 1), part = after(last - 1), rise = y[last] - y[last - 1];
+    const T h = x.length(last - 1), part = after(last - 1), rise = y[last] - y[last - 1];
     c[3 * last + 2] = c[3 * last - 1] + (rise - T(0.5) * h * (d[last] + d[last - 1])) / ((part - h) * part);
   };
   return system.solve_all(function_count(task), 1, nullptr, fill, write);

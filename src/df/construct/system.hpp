@@ -1,12 +1,14 @@
 // A tridiagonal system with one matrix and a right-hand side for every function. The functions are solved in groups,
 // since the elements of one solution wait for each other.
 #pragma once
+#include "df/task/scratch.hpp"
 #include "df/task/task.hpp"
-#include "platform/buffer.hpp"
+#include "df/task/threads.hpp"
 #include "platform/linear_algebra.hpp"
-#include "platform/parallel.hpp"
 
 namespace qor::df {
+
+constexpr std::int64_t few = 32;  // rows that need no memory
 
 // Row i reads below[i-1] * d[i-1] + diagonal[i] * d[i] + above[i] * d[i+1] = side[i].
 template <class T>
@@ -36,7 +38,7 @@ class System {
     const std::int64_t group = std::min<std::int64_t>((functions + threads - 1) / threads, 8);
     const std::int64_t groups = (functions + group - 1) / group;
     threads = std::min(threads, groups);
-    const Buffer<T> sides({threads, group, rows_});
+    const Scratch<T, few> sides({threads, group, rows_});
     if (!sides) return DfNoMemory;
     const auto one = [&](std::int64_t item, std::int64_t thread) {
       T* side = sides.get() + thread * group * rows_;
@@ -51,7 +53,7 @@ class System {
 
  private:
   std::int64_t rows_;
-  Buffer<T> matrix_;
+  Scratch<T, 3 * few> matrix_;
 };
 
 }  // namespace qor::df

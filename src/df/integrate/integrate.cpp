@@ -5,6 +5,7 @@
 #include "df/search/search.hpp"
 #include "df/task/scratch.hpp"
 #include "df/task/site_blocks.hpp"
+#include "df/task/threads.hpp"
 
 namespace qor::df {
 namespace {
@@ -187,7 +188,9 @@ int Integration<T>::run(const ThreaderTable* threading) {
   const Scratch<T, 128> own({threads, with_callbacks_ ? functions_ : 0});  // for each thread what a callback writes
   if (!own) return DfNoMemory;
   if (threads < 2) return blocks(0, q_.count, own.get());
-  return run_in_blocks(threading, q_.count, threads, {.size = max_block, .in_an_item = 8, .enough = threads},
+  const double nanoseconds = double(q_.count) * double(15 + 20 * functions_);
+  return run_in_blocks(threading, q_.count, threads_worth(threads, nanoseconds),
+                       {.size = max_block, .in_an_item = 8, .enough = threads},
                        [&](std::int64_t first, std::int64_t end, std::int64_t thread) {
                          return blocks(first, end, own.get() + thread * functions_);
                        });

@@ -4,6 +4,7 @@
 #include "df/search/search.hpp"
 #include "df/task/scratch.hpp"
 #include "df/task/site_blocks.hpp"
+#include "df/task/threads.hpp"
 
 namespace qor::df {
 namespace {
@@ -280,7 +281,9 @@ int Interpolation<T>::run(const ThreaderTable* threading) {
   const Scratch<T, 512> all({threads, scratch()});
   if (!all) return DfNoMemory;
   if (threads < 2) return blocks(0, q_.count, all.get());
-  return run_in_blocks(threading, q_.count, threads, {.size = block_sites, .in_an_item = 5, .enough = 1},
+  const double nanoseconds = double(q_.count) * double(6 + 2 * functions_ * orders_);
+  return run_in_blocks(threading, q_.count, threads_worth(threads, nanoseconds),
+                       {.size = block_sites, .in_an_item = 5, .enough = 1},
                        [&](std::int64_t first, std::int64_t end, std::int64_t thread) {
                          return blocks(first, end, all.get() + thread * scratch());
                        });

@@ -65,6 +65,14 @@ struct Points {
   T reciprocal(std::int64_t i) const { return uniform ? reciprocal_step : 1 / (x[i + 1] - x[i]); }
 };
 
+// The reciprocal lengths of a stretch of intervals.
+template <class T>
+void write_reciprocals(const Points<T>& points, std::int64_t first, std::int64_t count, T* reciprocal) {
+  if (points.uniform) return void(std::fill_n(reciprocal, count, points.reciprocal_step));
+  const T* x = points.x + first;
+  for (std::int64_t i = 0; i < count; ++i) reciprocal[i] = 1 / (x[i + 1] - x[i]);
+}
+
 // The knots of a quadratic spline between knots: knot k lies between the points k - 1 and k, 1 <= k < nx. The internal
 // conditions hold all knots, beginning and ending with the partition's ends (or the inner ones alone); the first and
 // the last inner knot of equally spaced ones; or nothing, and then the knots lie in the middle.

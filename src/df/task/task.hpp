@@ -74,11 +74,20 @@ struct Values {
   const T* first;
   std::int64_t step;
   T operator[](std::int64_t point) const { return first[point * step]; }
+  Values from(std::int64_t point) const { return {first + point * step, step}; }
 };
 template <class T>
 Values<T> values(const DfTask& task, std::int64_t function) {
   if (task.y_hint == DfStorageColumns) return {static_cast<const T*>(task.y.at[0]) + function, function_count(task)};
   return {static_cast<const T*>(task.y.at[function]), 1};
+}
+
+// A stretch of a function's values, one after the other: where they lie, or copied into the room given.
+template <class T>
+const T* stretch(const Values<T>& y, std::int64_t first, std::int64_t count, T* room) {
+  if (y.step == 1) return y.first + first;
+  for (std::int64_t i = 0; i < count; ++i) room[i] = y[first + i];
+  return room;
 }
 
 template <class T>
