@@ -133,8 +133,8 @@ TEST(Missing, DrawsCarryTheUncertainty) {
   };
   double sum = 0, squares = 0;
   for (int k = 0; k < draws; ++k) {
-    ASSERT_EQ(model.draw_values(normals), NormalModel::drawn);
-    ASSERT_EQ(model.draw_parameters(prior, normals), NormalModel::drawn);
+    ASSERT_EQ(model.draw_values(normals), SSOk);
+    ASSERT_EQ(model.draw_parameters(prior, normals), SSOk);
     const double off = model.mean(0) - likeliest;
     sum += off;
     squares += off * off;
@@ -150,8 +150,8 @@ TEST(Missing, DrawsCarryTheUncertainty) {
   EXPECT_GT(spread, expected);
   EXPECT_LT(spread, 1.15 * expected);
   const auto failing = [](double*, std::int64_t) { return false; };
-  EXPECT_EQ(model.draw_values(failing), NormalModel::no_noise);
-  EXPECT_EQ(model.draw_parameters(prior, failing), NormalModel::no_normals);
+  EXPECT_EQ(model.draw_values(failing), SSErrorMvNoise);
+  EXPECT_EQ(model.draw_parameters(prior, failing), SSErrorMvNormals);
 }
 
 template <class T>

@@ -4,6 +4,8 @@
 // It works on values that are shifted and scaled so that the observed ones of each variable have mean 0 and variance 1.
 // Then neither the digits nor the stopping rule depend on the units.
 #pragma once
+#include <qor/summary_statistics.h>
+
 #include <cmath>
 
 #include "platform/linear_algebra.hpp"
@@ -117,20 +119,12 @@ class NormalModel {
     }
   }
 
-  // The steps of drawing; they return 0 or a status.
-  enum Status {
-    drawn = 0,
-    no_conditional = -5021,
-    no_noise = -5022,
-    no_normals = -5023,
-    no_scale = -5024,
-    no_inverse = -5025
-  };
+  // The two steps of drawing return a status. normals(r, count) writes standard normal numbers, or fails.
 
-  // Draws the missing values. normals(r, count) writes standard normal numbers, or fails.
+  // Draws the missing values.
   template <class Normals>
-  Status draw_values(const Normals& normals) {
-    Status status = drawn;
+  std::int32_t draw_values(const Normals& normals) {
+    std::int32_t status = SSOk;
     double *const factor = work_.get(), *const noise = vectors_.get();
     complete(
         [&](const Gaps& gaps, std::int64_t) {
@@ -139,15 +133,15 @@ class NormalModel {
               factor[w + u * gaps.missing] = theta_(gaps.variable[u] + 1, gaps.variable[w] + 1);
             }
           }
-          if (linalg::potrf('U', gaps.missing, factor, gaps.missing) != 0) status = no_conditional;
-          return status == drawn;
+          if (linalg::potrf('U', gaps.missing, factor, gaps.missing) != 0) status = SSErrorMvConditional;
+          return status == SSOk;
         },
         [&](const Gaps& gaps, double* value) {
-          if (!normals(noise, gaps.missing)) status = no_noise;
+          if (!normals(noise, gaps.missing)) status = SSErrorMvNoise;
           for (std::int64_t u = 0; u < gaps.missing; ++u) {
             for (std::int64_t w = 0; w <= u; ++w) value[gaps.variable[u]] += factor[w + u * gaps.missing] * noise[w];
           }
-          return status == drawn;
+          return status == SSOk;
         });
     return status;
   }
@@ -155,7 +149,7 @@ class NormalModel {
   // Draws the parameters from what is known of them now that all values are there: a covariance from the inverse
   // Wishart distribution, and then a mean.
   template <class Normals>
-  Status draw_parameters(const Prior& prior, const Normals& normals) {
+  std::int32_t draw_parameters(const Prior& prior, const Normals& normals) {
     double *const scale = work_.get(), *const root = scale + p_ * p_, *const covariance = root + p_ * p_;
     double *const mean = vectors_.get(), *const noise = mean + p_, *const average = noise + p_;
     const auto n = double(n_), weight = prior.weight + n, freedom = prior.freedom + n;
@@ -178,18 +172,18 @@ class NormalModel {
       double squares = 0;
       for (std::int64_t left = std::int64_t(freedom) - i; left > 0; left -= most) {
         const std::int64_t count = std::min(left, most);
-        if (!normals(block, count)) return no_normals;
+        if (!normals(block, count)) return SSErrorMvNormals;
         for (std::int64_t k = 0; k < count; ++k) squares += block[k] * block[k];
       }
       root[i + i * p_] = std::sqrt(squares);
     }
     for (std::int64_t j = 1; j < p_; ++j) {
-      if (!normals(root + j * p_, j)) return no_normals;
+      if (!normals(root + j * p_, j)) return SSErrorMvNormals;
     }
-    if (!normals(noise, p_)) return no_normals;
+    if (!normals(noise, p_)) return SSErrorMvNormals;
 
-    if (linalg::potrf('L', p_, scale, p_) != 0) return no_scale;
-    if (linalg::trtri('U', 'N', p_, root, p_) != 0) return no_inverse;
+    if (linalg::potrf('L', p_, scale, p_) != 0) return SSErrorMvScale;
+    if (linalg::trtri('U', 'N', p_, root, p_) != 0) return SSErrorMvInverse;
     linalg::trmm('R', 'U', 'N', 'N', p_, p_, 1., root, p_, scale, p_);
     linalg::gemv('N', p_, p_, 1 / std::sqrt(weight), scale, p_, noise, 1, 1., mean, 1);
     linalg::syrk('U', 'N', p_, p_, 1., scale, p_, 0., covariance, p_);
@@ -198,7 +192,7 @@ class NormalModel {
       theta_(0, a + 1) = theta_(a + 1, 0) = mean[a];
       for (std::int64_t b = 0; b <= a; ++b) theta_(a + 1, b + 1) = theta_(b + 1, a + 1) = covariance[b + a * p_];
     }
-    return drawn;
+    return SSOk;
   }
 
   // The caller's prior in the model's units, in place.
