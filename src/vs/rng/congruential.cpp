@@ -109,9 +109,12 @@ struct WhState : Generator {
     for (int j = 0; j < 4; ++j) x[j] = ring(j).times(x[j], power(ring(j), multiplier[j], count));
     return RngOk;
   }
+  // The state may have been copied from another member, whose moduli differ.
   bool is_sound() const {
     for (int j = 0; j < 4; ++j) {
-      if (x[j] == 0 || x[j] >= ring(j).m || multiplier[j] == 0 || multiplier[j] >= ring(j).m) return false;
+      for (std::uint32_t word : {x[j], multiplier[j]}) {
+        if (word >= 1 << 24 || word % ring(j).m == 0) return false;
+      }
     }
     return true;
   }

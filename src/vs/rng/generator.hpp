@@ -5,7 +5,7 @@
 //     std::int32_t seed(Seeds seeds);                from the caller's words
 //     using Word = std::uint32_t;
 //     void generate(Word* out, std::int32_t n);      the next n raw numbers
-//     using Numbers = Fraction<0x1p-32>;           how raw numbers become numbers between a and b
+//     using Numbers = Fraction<0x1p-32>;             how raw numbers become numbers between a and b
 //     bool is_sound() const;                         whether a loaded state is one that a stream can have
 //   };
 //   QOR_DEFINE_GENERATOR(LCG, Lcg)
