@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "vs/ss/products.hpp"
+#include "vs/ss/symmetric.hpp"
 
 namespace qor::vs::ss {
 
@@ -33,6 +34,11 @@ class Scatter {
   T& product(std::int64_t j, std::int64_t k) const { return products_[j + k * leading_]; }
   // By this the products are divided for a covariance without bias; a single observation has none.
   double divisor() const { return weight * weight == squares ? 0 : weight - squares / weight; }
+  // The mean, and the products by a divisor as a full matrix.
+  void write(T* mean, T* matrix, double divisor) const {
+    std::copy_n(mean_, x_.p, mean);
+    Symmetric(SSFull, x_.p).write(matrix, [&](std::int64_t j, std::int64_t k) { return product(j, k) / divisor; });
+  }
 
   // every(f) calls f(i, w) for each chosen observation i and its weight, and does so twice.
   template <class Every>
@@ -78,13 +84,11 @@ class Scatter {
   void merge(const Scatter& other) {
     if (other.weight == 0) return;
     const double sum = weight + other.weight, part = other.weight / sum;
-    for (std::int64_t k = 0; k < x_.p; ++k) {
-      const double apart = double(other.mean_[k]) - mean_[k];
-      for (std::int64_t j = 0; j <= k; ++j) {
-        product(j, k) += T(other.product(j, k) + weight * part * apart * (double(other.mean_[j]) - mean_[j]));
-      }
-    }
-    for (std::int64_t j = 0; j < x_.p; ++j) mean_[j] += T(part * (double(other.mean_[j]) - mean_[j]));
+    const auto apart = [&](std::int64_t j) { return double(other.mean_[j]) - mean_[j]; };
+    upper_triangle(x_.p, [&](std::int64_t j, std::int64_t k) {
+      product(j, k) += T(other.product(j, k) + weight * part * apart(k) * apart(j));
+    });
+    for (std::int64_t j = 0; j < x_.p; ++j) mean_[j] += T(part * apart(j));
     weight = sum;
     squares += other.squares;
   }

@@ -33,6 +33,12 @@ class Symmetric {
     if (full()) matrix[j + i * p_] = value;
   }
 
+  // Writes the whole matrix; element (i, j) is value(i, j), for i <= j.
+  template <class T, class Value>
+  void write(T* matrix, Value value) const {
+    upper_triangle(p_, [&](std::int64_t i, std::int64_t j) { set(matrix, i, j, T(value(i, j))); });
+  }
+
  private:
   std::int64_t code_, p_;
 };

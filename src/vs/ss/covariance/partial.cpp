@@ -71,17 +71,12 @@ std::int32_t partial_covariance(SSTask* task, std::uint64_t estimates, std::uint
   }
   if (linalg::potrf('U', m, inverse.get(), m) != 0) return SSErrorNotPositive;
   if (linalg::potri('U', m, inverse.get(), m) != 0) return SSErrorNoInverse;
-  for (std::int64_t b = 0; b < m; ++b) {
-    for (std::int64_t a = b + 1; a < m; ++a) inverse[a + b * m] = inverse[b + a * m];
-  }
+  upper_triangle(m, [&](std::int64_t a, std::int64_t b) { inverse[b + a * m] = inverse[a + b * m]; });
   linalg::gemm('T', 'N', k, m, m, T(1), cross.get(), m, inverse.get(), m, T(0), product.get(), k);
   linalg::gemm('N', 'N', k, k, m, T(-1), product.get(), k, cross.get(), m, T(1), partial.get(), k);
 
   const auto write = [&](SSParameter matrix, SSParameter its_storage, auto value) {
-    const Symmetric form(task->integer(its_storage), k);
-    for (std::int64_t b = 0; b < k; ++b) {
-      for (std::int64_t a = 0; a <= b; ++a) form.set(task->array<T>(matrix), a, b, value(a, b));
-    }
+    Symmetric(task->integer(its_storage), k).write(task->array<T>(matrix), value);
   };
   const auto covariance = [&](std::int64_t a, std::int64_t b) { return partial[a + b * k]; };
   if (cov) write(SSParPartialCov, SSParPartialCovStorage, covariance);

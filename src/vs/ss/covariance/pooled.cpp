@@ -71,10 +71,9 @@ struct Totals {
   void add(const Scatter<T>& group, std::int64_t p, bool with_products) const {
     weight += group.weight;
     divisor += group.divisor();
-    for (std::int64_t k = 0; k < p; ++k) {
-      sums[k] += group.mean()[k] * group.weight;
-      for (std::int64_t j = 0; with_products && j <= k; ++j) products[j + k * p] += group.product(j, k);
-    }
+    for (std::int64_t j = 0; j < p; ++j) sums[j] += group.mean()[j] * group.weight;
+    if (!with_products) return;
+    upper_triangle(p, [&](std::int64_t j, std::int64_t k) { products[j + k * p] += group.product(j, k); });
   }
 };
 

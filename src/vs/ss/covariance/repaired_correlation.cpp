@@ -35,13 +35,13 @@ std::int32_t repair(SSTask* task, std::uint64_t method) {
   const Buffer<T> correlations({p, p}), vectors({p, p}), eigenvalues({p}), diagonal({p}), work({50, p});
   if (!correlations || !vectors || !eigenvalues || !diagonal || !work) return SSErrorMemory;
   const Symmetric form(storage, p);
-  for (std::int64_t j = 0; j < p; ++j) {
-    for (std::int64_t i = 0; i <= j; ++i) {
-      const T value = i == j && storage != SSLower ? T(1) : from[form.at(i, j)];
-      if (std::isnan(value)) return SSErrorEigenvalues;
-      correlations[i + j * p] = vectors[i + j * p] = value;
-    }
-  }
+  bool has_nan = false;
+  upper_triangle(p, [&](std::int64_t i, std::int64_t j) {
+    const T value = i == j && storage != SSLower ? T(1) : from[form.at(i, j)];
+    correlations[i + j * p] = vectors[i + j * p] = value;
+    has_nan |= std::isnan(value);
+  });
+  if (has_nan) return SSErrorEigenvalues;
   if (linalg::syev('V', 'U', p, vectors.get(), p, eigenvalues.get(), work.get(), 50 * p) != 0) {
     return SSErrorEigenvalues;
   }
@@ -52,8 +52,8 @@ std::int32_t repair(SSTask* task, std::uint64_t method) {
   if (raised == 0 && from == to && storage == new_storage) return SSWarningNothingToRepair;
   if (raised > 0) {
     // With V the eigenvectors and L the eigenvalues, V L V' has the diagonal d; each element is divided by the roots of
-    // its two. That divides the least eigenvalue by d at most, and rounding moves it by a few times `least`. It is raised
-    // by as much more, so that the result needs no further repair.
+    // its two. That divides the least eigenvalue by d at most, and rounding moves it by a few times `least`. It is
+    // raised by as much more, so that the result needs no further repair.
     const auto raise = [&](T floor) {
       std::fill_n(diagonal.get(), p, T(0));
       for (std::int64_t k = 0; k < p; ++k) {
@@ -70,10 +70,9 @@ std::int32_t repair(SSTask* task, std::uint64_t method) {
     }
     linalg::syrk('U', 'N', p, p, T(1), vectors.get(), p, T(0), correlations.get(), p);
   }
-  const Symmetric new_form(new_storage, p);
-  for (std::int64_t j = 0; j < p; ++j) {
-    for (std::int64_t i = 0; i <= j; ++i) new_form.set(to, i, j, i == j ? T(1) : correlations[i + j * p]);
-  }
+  Symmetric(new_storage, p).write(to, [&](std::int64_t i, std::int64_t j) {
+    return i == j ? T(1) : correlations[i + j * p];
+  });
   return raised > 0 ? SSOk : SSWarningNothingToRepair;
 }
 

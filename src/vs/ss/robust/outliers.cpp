@@ -89,13 +89,7 @@ class OutlierSearch {
   // Mean and inverse covariance of the observations with a weight.
   std::int32_t fit(const T* weights) const {
     const Scatter<T> scatter = cloud_.gather(weights);
-    const double divisor = scatter.divisor() > 0 ? scatter.divisor() : 1;
-    std::copy_n(scatter.mean(), x_.p, centre_.get());
-    for (std::int64_t k = 0; k < x_.p; ++k) {
-      for (std::int64_t j = 0; j <= k; ++j) {
-        inverse_[j + k * x_.p] = inverse_[k + j * x_.p] = T(scatter.product(j, k) / divisor);
-      }
-    }
+    scatter.write(centre_.get(), inverse_.get(), scatter.divisor() > 0 ? scatter.divisor() : 1);
     return invert(x_.p, inverse_.get());
   }
 

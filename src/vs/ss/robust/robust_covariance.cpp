@@ -124,7 +124,7 @@ class RobustEstimate {
     if (!(end > 0)) return SSErrorNoResult;
     for (std::int64_t i = 0; i < n; ++i) weights_[i] = distances[i] < end;
     const Scatter<T> scatter = cloud_.gather(weights_.get());
-    take(scatter, scatter.weight);
+    scatter.write(mean_, covariance_.get(), scatter.weight);
     return SSOk;
   }
 
@@ -150,7 +150,7 @@ class RobustEstimate {
         weights[i] = T(weight);
       }
       if (!(sum > 0 && squares > 0)) return SSErrorNoResult;
-      take(cloud_.gather(weights), squares / double(p));
+      cloud_.gather(weights).write(mean_, covariance_.get(), squares / double(p));
       if (!(change > settled)) break;
     }
     return SSOk;
@@ -172,15 +172,6 @@ class RobustEstimate {
         return locate(values, sample(thread));
       });
     });
-  }
-
-  void take(const Scatter<T>& scatter, double divisor) {
-    std::copy_n(scatter.mean(), x_.p, mean_);
-    for (std::int64_t b = 0; b < x_.p; ++b) {
-      for (std::int64_t a = 0; a <= b; ++a) {
-        covariance_[a + b * x_.p] = covariance_[b + a * x_.p] = T(scatter.product(a, b) / divisor);
-      }
-    }
   }
 
   Observations<T> x_;
@@ -210,10 +201,8 @@ std::int32_t robust_covariance(SSTask* task, std::uint64_t method, const Threade
   if (const std::int32_t status = estimate.start()) return status;
   const Biweight biweight = find_biweight(double(p), parameters.breakdown, parameters.alpha);
   if (const std::int32_t status = estimate.refine(biweight, parameters)) return status;
-  const Symmetric to(form, p);
-  for (std::int64_t b = 0; b < p; ++b) {
-    for (std::int64_t a = 0; a <= b; ++a) to.set(task->array<T>(SSParRobustCov), a, b, estimate.covariance(a, b));
-  }
+  Symmetric(form, p).write(task->array<T>(SSParRobustCov),
+                           [&](std::int64_t a, std::int64_t b) { return estimate.covariance(a, b); });
   return SSOk;
 }
 
