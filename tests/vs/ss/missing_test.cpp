@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "fixture.hpp"
+#include "support/missing_memory.hpp"
 
 namespace {
 
@@ -292,6 +293,20 @@ TYPED_TEST(Imputation, Refuses) {
   EXPECT_EQ(status(), SSErrorMvImputations);
   parameters[3] = 2;
   EXPECT_EQ(status(), SSErrorMvValuesSize);
+}
+
+TYPED_TEST(Imputation, WithoutMemory) {
+  using T = TypeParam;
+  const int n = 40;
+  test::Task<T> task(2, gappy<T>(n));
+  task.set_integers(SSParMvParamCount, {5});
+  task.set_integers(SSParMvCountC, {n / 4});
+  task.array(SSParMvParams, 5) = {1, 1, T(0.001), 1, n / 4};
+  task.array(SSParMvArrayC, n / 4);
+  test::expect_status_without_memory(SSErrorMemory, [&] {
+    task.set(gappy<T>(n));
+    return impute<T>(task.get(), 0, SSMethodMissing);
+  });
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "fixture.hpp"
+#include "support/missing_memory.hpp"
 #include "vs/ss/robust/biweight.hpp"
 
 namespace {
@@ -197,6 +198,18 @@ TYPED_TEST(Robust, EstimateRefuses) {
   EXPECT_EQ(estimate<T>(task.get(), 0, SSMethodRobust, nullptr), SSErrorStorageCode);
   task.set_integers(SSParRobustCovStorage, {0});
   EXPECT_EQ(estimate<T>(task.get(), 0, SSMethodRobust, nullptr), SSErrorNoResult);  // all observations are alike
+}
+
+TYPED_TEST(Robust, WithoutMemory) {
+  using T = TypeParam;
+  test::Task<T> task(4, cloud<T>(4, 200, 10, 20, 0, 1));
+  task.provide({SSParRobustMean});
+  task.matrix(SSParRobustCov, SSParRobustCovStorage);
+  task.array(SSParOutlierWeights, 200);
+  test::expect_status_without_memory(SSErrorMemory,
+                                     [&] { return detect<T>(task.get(), 0, SSMethodOutliers, nullptr); });
+  test::expect_status_without_memory(SSErrorMemory,
+                                     [&] { return estimate<T>(task.get(), 0, SSMethodRobust, nullptr); });
 }
 
 }  // namespace

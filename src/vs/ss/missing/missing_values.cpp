@@ -41,6 +41,19 @@ class Normals {
   StreamState* stream_ = nullptr;
 };
 
+struct ImputationParameters {
+  std::int64_t most_rounds = 50, draws = 30;  // of the search, and for each imputation
+  double accuracy = 0.001;
+  std::int64_t imputations, gaps;
+
+  template <class T>
+  explicit ImputationParameters(const T* given) : imputations(whole(given[3])), gaps(whole(given[4])) {
+    if (whole(given[0]) >= 1) most_rounds = whole(given[0]);
+    if (whole(given[1]) >= 1) draws = whole(given[1]);
+    if (given[2] > 0) accuracy = given[2];
+  }
+};
+
 // An estimate: the means, then the upper triangle of the covariance, row by row.
 template <class T>
 struct Estimate {
@@ -56,6 +69,22 @@ struct Estimate {
     }
   }
 };
+
+// What the task says of the parameters beforehand, or next to nothing. There is memory for p (p + 1) numbers.
+template <class T>
+Prior read_prior(const SSTask& task, std::int64_t p, double* memory) {
+  Prior prior{memory, memory + p, 0, double(p)};
+  std::fill_n(memory, p * (p + 1), 0.);
+  const T* next = task.array<const T>(SSParMvArrayB);
+  if (!next || !task.has(SSParMvCountB) || task.integer(SSParMvCountB) < p * (p + 3) / 2 + 2) return prior;
+  for (std::int64_t a = 0; a < p; ++a) prior.mean[a] = double(*next++);
+  prior.weight = std::max(0., double(*next++));
+  prior.freedom = double(std::max(whole(*next++), p));
+  for (std::int64_t a = 0; a < p; ++a) {
+    for (std::int64_t b = a; b < p; ++b) prior.scale[a + b * p] = prior.scale[b + a * p] = double(*next++);
+  }
+  return prior;
+}
 
 template <class T>
 std::int32_t missing_values(SSTask* task, std::uint64_t method) {
@@ -78,13 +107,11 @@ std::int32_t missing_values(SSTask* task, std::uint64_t method) {
   const std::int64_t n = task->has(SSParObsCount) ? std::max<std::int64_t>(task->integer(SSParObsCount), 0) : 0;
   T* const x = task->array<T>(SSParObservations);
   const auto at = [&](std::int64_t i, std::int64_t j) -> T& { return x[rows ? j * n + i : i * p + j]; };
-  const T* const given = task->array<const T>(SSParMvParams);
-  const std::int64_t imputations = whole(given[3]), gaps = whole(given[4]);
+  const ImputationParameters parameters(task->array<const T>(SSParMvParams));
+  const std::int64_t imputations = parameters.imputations, draws = parameters.draws, gaps = parameters.gaps;
+  const std::int64_t record = p * (p + 3) / 2;
   if (std::count_if(x, x + n * p, is_missing<T>) != gaps) return SSErrorMvMissingCount;
   if (imputations < 1 || gaps < 1) return SSErrorMvImputations;
-  const std::int64_t most_rounds = whole(given[0]) < 1 ? 50 : whole(given[0]);
-  const std::int64_t draws = whole(given[1]) < 1 ? 30 : whole(given[1]), record = p * (p + 3) / 2;
-  const double accuracy = given[2] <= 0 ? 0.001 : double(given[2]);
   const auto is_product = [](std::int64_t size, std::int64_t a, std::int64_t b, std::int64_t c) {
     std::int64_t product;
     return !__builtin_mul_overflow(a, b, &product) && !__builtin_mul_overflow(product, c, &product) && product == size;
@@ -94,7 +121,7 @@ std::int32_t missing_values(SSTask* task, std::uint64_t method) {
   if (estimates_size == 0 && values_size == 0) return SSErrorMvNoResults;
 
   const Normals normals;
-  if (normals.status < 0) return normals.status;
+  if (normals.status < 0) return SSErrorMemory;  // nothing else can fail
   Patterns patterns;
   if (!patterns.find(p, n, [&](std::int64_t i, std::int64_t j) { return is_missing(at(i, j)); })) return SSErrorMemory;
   NormalModel model(p, n, patterns);
@@ -115,20 +142,9 @@ std::int32_t missing_values(SSTask* task, std::uint64_t method) {
     model.set_parameters([](std::int64_t) { return 0.; },
                          [](std::int64_t a, std::int64_t b) { return double(a == b); });
   }
-  model.maximise(most_rounds, accuracy);
+  model.maximise(parameters.most_rounds, parameters.accuracy);
 
-  Prior prior{prior_memory.get(), prior_memory.get() + p, 0, double(p)};
-  std::fill_n(prior.mean, p * (p + 1), 0.);
-  const T* const known = task->array<const T>(SSParMvArrayB);
-  if (known && task->has(SSParMvCountB) && task->integer(SSParMvCountB) >= record + 2) {
-    std::copy_n(known, p, prior.mean);
-    prior.weight = std::max(0., double(known[p]));
-    prior.freedom = double(std::max(whole(known[p + 1]), p));
-    const T* next = known + p + 2;
-    for (std::int64_t a = 0; a < p; ++a) {
-      for (std::int64_t b = a; b < p; ++b) prior.scale[a + b * p] = prior.scale[b + a * p] = double(*next++);
-    }
-  }
+  Prior prior = read_prior<T>(*task, p, prior_memory.get());
   model.scale_prior(prior);
 
   T* const values = task->array<T>(SSParMvArrayC);

@@ -1,5 +1,6 @@
-// The normal model of observations with gaps: its likeliest parameters by expectation and maximisation, and random
-// draws of the missing values and of the parameters in turn.
+// The normal model of observations with gaps: its likeliest parameters by expectation and maximisation (Arthur
+// Dempster, Nan Laird and Donald Rubin, 1977), and random draws of the missing values and of the parameters in turn
+// (Martin Tanner and Wing Hung Wong, 1987).
 //
 // It works on values that are shifted and scaled so that the observed ones of each variable have mean 0 and variance 1.
 // Then neither the digits nor the stopping rule depend on the units.

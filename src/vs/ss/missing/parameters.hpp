@@ -1,4 +1,5 @@
-// Mean m and covariance C of a normal model in one symmetric matrix, which can be swept on variables:
+// Mean m and covariance C of a normal model in one symmetric matrix, which can be swept on variables (James Goodnight,
+// "A tutorial on the sweep operator", 1979):
 //
 //   -1  m'
 //    m  C

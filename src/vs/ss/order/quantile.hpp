@@ -1,4 +1,5 @@
-// Quantiles between the two nearest ranks, and samples to find them in.
+// Quantiles between the two nearest ranks (definition 7 of Rob Hyndman and Yanan Fan, 1996), and samples to find them
+// in.
 #pragma once
 #include "vs/ss/order/sort.hpp"
 

@@ -1,4 +1,6 @@
-// The translated biweight: distances up to M keep their full weight, which then falls to 0 over a width c.
+// The translated biweight of David Rocke ("Robustness properties of S-estimators of multivariate location and shape in
+// high dimension", 1996): distances up to M keep their full weight, which then falls to 0 over a width c. Both letters
+// are the paper's.
 #pragma once
 #include <qor/random.h>
 

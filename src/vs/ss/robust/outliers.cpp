@@ -1,5 +1,6 @@
 // Outlier detection: a small subset near the centre of the data grows, pass by pass, to all observations that are not
-// far from it.
+// far from it. The method is that of Nedret Billor, Ali Hadi and Paul Velleman ("BACON: blocked adaptive
+// computationally efficient outlier nominators", 2000).
 #include "vs/ss/checks.hpp"
 #include "vs/ss/order/quantile.hpp"
 #include "vs/ss/order/weighted_quantile.hpp"
@@ -38,7 +39,7 @@ class OutlierSearch {
         centre_({x.p}),
         inverse_({x.p, x.p}),
         keys_({2, x.n}),
-        pairs_({weights ? 2 : 0, x.n}) {}
+        pairs_(weights ? Buffer<Weighed<T>>({2, x.n}) : Buffer<Weighed<T>>()) {}
   explicit operator bool() const {
     return cloud_ && distances_ && centre_ && inverse_ && keys_ && (!weights_ || pairs_);
   }

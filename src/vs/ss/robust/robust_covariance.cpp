@@ -1,5 +1,6 @@
 // Mean and covariance that outliers don't spoil: observations are weighted by their distance from the centre, again and
-// again until the weights settle. The start comes from medians alone.
+// again until the weights settle. The start comes from medians alone, in the way of Ricardo Maronna and Ruben Zamar
+// ("Robust estimates of location and dispersion for high-dimensional datasets", 2002).
 #include "platform/linear_algebra.hpp"
 #include "vs/ss/checks.hpp"
 #include "vs/ss/order/quantile.hpp"
