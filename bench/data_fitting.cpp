@@ -8,8 +8,6 @@
 
 #include "table.hpp"
 
-extern "C" const ThreaderTable* qor_serv_threader_table();
-
 namespace {
 
 using Numbers = std::vector<double>;

@@ -1,14 +1,28 @@
 /* Data fitting: splines through the values of one or more functions at the points of a partition.
 
-     DfTask* task;
-     qor_df_kernel_dNewTask1D(&task, nx, x, 0, ny, y, 0, 1);          x: the partition, y: the functions' values
-     qor_df_kernel_dEditPPSpline1D(task, 2, 0, 0, 0, 0, 0, c, 0);     c: room for 2 * (nx - 1) coefficients a function
-     qor_df_kernel_dDFLinearSpline1D(task, 0, 0, qor_serv_threader_table());
-     ...
-     qor_df_kernel_DeleteTask(&task);
+     #include <qor/data_fitting.h>
+     #include <stdio.h>
+
+     int main(void) {
+       const double x[] = {0, 1, 2, 3, 4}, y[] = {0, 1, 4, 9, 16}, sites[] = {0.5, 2.25};
+       const int64_t orders[] = {1, 1};
+       double coefficients[4 * 4], r[2][2];
+       DfTask* task;
+       qor_df_kernel_dNewTask1D(&task, 5, x, DfPartitionAny, 1, y, DfStorageDefault, 1);
+       qor_df_kernel_dEditPPSpline1D(task, 4, DfTypeCubic, DfBcNotAKnot, NULL, DfIcNone, NULL, coefficients, 0);
+       qor_df_kernel_dDFNaturalCubicSpline1D(task, 0, 0, NULL);
+       qor_df_kernel_dDFInterpolate1D(task, DfRequestValues, 0, 2, sites, DfSitesAny, 2, orders, NULL, r[0],
+                                      DfResultsByFunction, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL);
+       for (int i = 0; i < 2; ++i) printf("%.2f: value %.4f, slope %.4f\n", sites[i], r[i][0], r[i][1]);
+       qor_df_kernel_DeleteTask(&task);
+     }
+
+     0.50: value 0.2500, slope 1.0000
+     2.25: value 5.0625, slope 4.5000
 
    A task keeps the caller's arrays by address and copies none of them. Functions beginning with qor_df_kernel_d work on
-   tasks of doubles, those with qor_df_kernel_s on tasks of floats. Every function returns a status. */
+   tasks of doubles, those with qor_df_kernel_s on tasks of floats. Every function returns a status. Those that take a
+   threading table (the last NULL above) also take qor_serv_threader_table(). */
 #ifndef QOR_DATA_FITTING_H
 #define QOR_DATA_FITTING_H
 #include <qor/threader.h>
@@ -33,13 +47,13 @@ enum DfStatus {
   DfBadFunctionCount = -1007,
   DfNoFunctions = -1008,
   DfBadFunctionStorage = -1009,
-  DfBadSplineOrder = -1010,
+  DfBadSplineOrder = -1010, /* also a construction of another order than the task's */
   DfBadSplineType = -1011,
   DfBadInternalType = -1012,
   DfNoInternalConditions = -1013,
   DfBadBoundaryType = -1014,
   DfNoBoundaryConditions = -1015,
-  DfNoCoefficients = -1016,
+  DfNoCoefficients = -1016, /* or rows that are too short, see DfField */
   DfBadCoefficientStorage = -1017,
   DfNotPeriodic = -1018, /* a function's first and last values differ */
   DfBadParameter = -1019,
@@ -55,7 +69,7 @@ enum DfStatus {
   DfSolverFailed = -1500
 };
 
-/* The partition. A uniform one is given by its two ends alone. */
+/* The partition. Its points ascend, which nothing checks. A uniform one is given by its two ends alone. */
 enum DfPartitionHint {
   DfPartitionAny = 0,
   DfPartitionNonUniform = 1,
@@ -71,25 +85,37 @@ enum DfStorageHint {
   DfStorageSeparate = 0x80, /* an array for each function, set by qor_df_kernel_dEditIdxPtr */
 };
 
-/* The ends of a cubic spline; conditions[0] belongs to the left end and conditions[1] to the right one. */
+/* A spline's order is the number of coefficients of a piece: 2 for straight lines, 4 for cubics, 5 and more for others
+   whose coefficients the caller fills in. The type says more:
+
+     order 2     any type
+     order 3     0: a piece on each interval between points; DfTypeKnots: a piece around each point
+     order 4     DfTypeCubic. 0, 3, 4, 5 and 9 are the same, but that 0 and 3 want an array of boundary conditions even
+                 for periodic splines that don't read it
+     order 0     functions without coefficients, which need their values alone: DfTypeStepRight and DfTypeStepLeft are
+                 constant pieces, continuous from that side; DfTypeLookUp has values at the points and nowhere else */
+enum DfType { DfTypeKnots = 1, DfTypeCubic = 2, DfTypeLookUp = 6, DfTypeStepRight = 7, DfTypeStepLeft = 8 };
+
+/* The ends of a spline; conditions[0] belongs to the left end and conditions[1] to the right one. A derivative on the
+   left goes with one on the right: DfBcLeftFirst | DfBcRightSecond. */
 enum DfBcType {
   DfBcNone = 0,
-  DfBcNotAKnot = 1,
-  DfBcFreeEnd = 2, /* second derivative 0 at both ends */
+  DfBcNotAKnot = 1, /* the first two pieces are one cubic, and the last two */
+  DfBcFreeEnd = 2,  /* second derivative 0 at both ends: the textbook's natural spline */
   DfBcLeftFirst = 4,
   DfBcRightFirst = 8,
   DfBcLeftSecond = 16,
   DfBcRightSecond = 32,
-  DfBcPeriodic = 64,
+  DfBcPeriodic = 64, /* Hermite's and default cubics need the derivative at the joint, conditions[0] */
   DfBcMiddle = 128 /* quadratic splines: conditions[0] is the value in the middle of the first interval */
 };
 
 /* What the internal conditions are. */
 enum DfIcType {
   DfIcNone = 0,
-  DfIcValues = 1,     /* derivatives at the inner points */
-  DfIcKnots = 8,      /* knots, one between each two points */
-  DfIcEvenKnots = 12, /* the first and the last of equally spaced knots */
+  DfIcValues = 1, /* a derivative at each inner point, nx - 2 in all */
+  DfIcKnots = 8,  /* a knot between each two points, with the partition's ends before and behind them: nx + 1 in all */
+  DfIcEvenKnots = 12 /* the first and the last of equally spaced knots */
 };
 
 /* Creates a task over nx ascending points x and ny functions with the values y. Integers that go through addresses
@@ -102,7 +128,8 @@ int32_t qor_df_kernel_sNewTask1D(DfTask** task, int64_t nx, const float* x, int6
 int32_t qor_df_kernel_DeleteTask(DfTask** task);
 
 /* Fields of a task. Setting the partition hint to 1 prepares the search for the points as they are now; setting y or
-   the coefficients lays out their rows by the fields as they are now. Set these again after changing the others. */
+   the coefficients lays out their rows by the fields as they are now. Set these again after changing the others: rows
+   of several functions that have become too short are refused. */
 enum DfField {
   DfFieldPartition = 1, /* arrays: EditPtr, QueryPtr */
   DfFieldFunctions = 2,
@@ -188,24 +215,29 @@ QOR_DF_SEARCH_METHODS(QOR_DF_SEARCH_FORMS, double, d)
 QOR_DF_SEARCH_METHODS(QOR_DF_SEARCH_FORMS, float, s)
 
 /* Constructions: they write the coefficients of every function, interval after interval, lowest power first, in powers
-   of the distance from the interval's left end. The format word is not read, and method is 0. */
+   of the distance from the interval's left end. The format word is not read, and method is 0.
 
-/* Order 2: value and slope. */
+     construction    order   points   boundary type                  internal conditions
+     Linear          2       2        any                            none
+     NaturalCubic    4       2        any but none (not-a-knot: 3)   none
+     AkimaCubic      4       5        any                            none
+     BesselCubic     4       4        any but none                   none
+     HymanCubic      4       4        any but none                   none
+     HermiteCubic    4       3        any but none                   DfIcValues: slopes
+     DefaultCubic    4       3        any but none                   DfIcValues: second derivatives
+     Quadratic       3       2        DfBcMiddle                     none
+       DfTypeKnots   3       2        a derivative at either end     DfIcKnots or DfIcEvenKnots
+
+   Natural cubics have two continuous derivatives. Akima's, Bessel's and Hyman's have one, which comes from the
+   neighbouring points: Akima's bend least where the points lie on straight lines, Bessel's follow parabolas, Hyman's
+   rise and fall only where the points do. Quadratics of DfTypeKnots need room for 3 * nx coefficients a function. For knots in the middle of the
+   intervals give no conditions, and set the field DfFieldInternalType to DfIcKnots by itself afterwards. */
 int32_t qor_df_kernel_dDFLinearSpline1D(DfTask* task, int64_t format, int64_t method, const ThreaderTable* threading);
 int32_t qor_df_kernel_sDFLinearSpline1D(DfTask* task, int64_t format, int64_t method, const ThreaderTable* threading);
-/* Order 4: cubics whose second derivatives at the inner points are the internal conditions, nx - 2 values. */
-int32_t qor_df_kernel_dDFDefaultCubicSpline1D(DfTask* task, int64_t format, int64_t method,
-                                              const ThreaderTable* threading);
-int32_t qor_df_kernel_sDFDefaultCubicSpline1D(DfTask* task, int64_t format, int64_t method,
-                                              const ThreaderTable* threading);
-
-/* Order 4: cubics with two continuous derivatives. */
 int32_t qor_df_kernel_dDFNaturalCubicSpline1D(DfTask* task, int64_t format, int64_t method,
                                               const ThreaderTable* threading);
 int32_t qor_df_kernel_sDFNaturalCubicSpline1D(DfTask* task, int64_t format, int64_t method,
                                               const ThreaderTable* threading);
-/* Order 4: cubics with one, which comes from the neighbouring points. Akima's bend least where the points lie on
-   straight lines, Bessel's follow parabolas, Hyman's rise and fall only where the points do. */
 int32_t qor_df_kernel_dDFAkimaCubicSpline1D(DfTask* task, int64_t format, int64_t method,
                                             const ThreaderTable* threading);
 int32_t qor_df_kernel_sDFAkimaCubicSpline1D(DfTask* task, int64_t format, int64_t method,
@@ -218,23 +250,18 @@ int32_t qor_df_kernel_dDFHymanCubicSpline1D(DfTask* task, int64_t format, int64_
                                             const ThreaderTable* threading);
 int32_t qor_df_kernel_sDFHymanCubicSpline1D(DfTask* task, int64_t format, int64_t method,
                                             const ThreaderTable* threading);
-/* Order 4: cubics whose slopes at the inner points are the internal conditions, nx - 2 values. */
 int32_t qor_df_kernel_dDFHermiteCubicSpline1D(DfTask* task, int64_t format, int64_t method,
                                               const ThreaderTable* threading);
 int32_t qor_df_kernel_sDFHermiteCubicSpline1D(DfTask* task, int64_t format, int64_t method,
                                               const ThreaderTable* threading);
-/* Order 3: quadratics. Type 0 has a piece on each interval and takes the boundary type DfBcMiddle. Type 1 has a piece
-   around each point, so room for 3 * nx coefficients a function, and takes first or second derivatives at the ends. Its
-   pieces meet at the internal conditions: all knots with the partition's ends before and behind them (internal type 8),
-   the first and the last of equally spaced ones (12), or null for knots in the middle of the intervals (8). */
+int32_t qor_df_kernel_dDFDefaultCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                              const ThreaderTable* threading);
+int32_t qor_df_kernel_sDFDefaultCubicSpline1D(DfTask* task, int64_t format, int64_t method,
+                                              const ThreaderTable* threading);
 int32_t qor_df_kernel_dDFQuadraticSpline1D(DfTask* task, int64_t format, int64_t method,
                                            const ThreaderTable* threading);
 int32_t qor_df_kernel_sDFQuadraticSpline1D(DfTask* task, int64_t format, int64_t method,
                                            const ThreaderTable* threading);
-
-/* Splines by order and type: 2 linear; 3 quadratic, of type 1 between knots; 4 cubic; 5 and more general; 0 functions
-   without coefficients, which need the values y alone: */
-enum { DfTypeLookUp = 6, DfTypeStepRight = 7, DfTypeStepLeft = 8 /* continuous from that side */ };
 
 enum DfInterpRequest {
   DfRequestValues = 1,

@@ -38,6 +38,10 @@ QOR_PRECISION(double, d)
 QOR_PRECISION(float, s)
 #undef QOR_PRECISION
 
+// Boundary types that give a derivative at either end.
+constexpr int derivatives_at_ends[] = {DfBcLeftFirst | DfBcRightFirst, DfBcLeftFirst | DfBcRightSecond,
+                                       DfBcLeftSecond | DfBcRightFirst, DfBcLeftSecond | DfBcRightSecond};
+
 // A task over points and, function by function, values; it owns copies of both.
 template <class T>
 class Task {

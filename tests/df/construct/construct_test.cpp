@@ -119,11 +119,11 @@ TYPED_TEST(Construct, DefaultCubicMeetsEveryEndCondition) {
        {},
        {1, .5, .625, -.125, 2, -1, .25, -.125, 0, 1.625, -.5, -.125}},
       {DfBcNotAKnot, {0, 1, 3}, {1, 2, 0}, {0.5}, {}, {1, .75, .25, 0, 2, -1.5, .25, 0}},
-      {12, {0, 1, 2}, {0, 1, 0}, {-2}, {1, -1}, {0, 1, .5, -.5, 1, -.5, -1, .5}},
-      {36, {0, 1, 2}, {0, 1, 0}, {-2}, {1, 0}, {0, 1, .5, -.5, 1, -1. / 3, -1, 1. / 3}},
-      {24, {0, 1, 2}, {0, 1, 0}, {-2}, {0, -1}, {0, 4. / 3, 0, -1. / 3, 1, -.5, -1, .5}},
-      {48, {0, 1, 3}, {1, 2, 0}, {-1}, {2, 4}, {1, .5, 1, -.5, 2, -5. / 3, -.5, 5. / 12}},
-      {48, {0, 4}, {1, 3, -1}, {-1}, {2, 4}, {1, 0, 1, -.25, 3, -8. / 3, -.5, 5. / 12}},
+      {DfBcLeftFirst | DfBcRightFirst, {0, 1, 2}, {0, 1, 0}, {-2}, {1, -1}, {0, 1, .5, -.5, 1, -.5, -1, .5}},
+      {DfBcLeftFirst | DfBcRightSecond, {0, 1, 2}, {0, 1, 0}, {-2}, {1, 0}, {0, 1, .5, -.5, 1, -1. / 3, -1, 1. / 3}},
+      {DfBcLeftSecond | DfBcRightFirst, {0, 1, 2}, {0, 1, 0}, {-2}, {0, -1}, {0, 4. / 3, 0, -1. / 3, 1, -.5, -1, .5}},
+      {DfBcLeftSecond | DfBcRightSecond, {0, 1, 3}, {1, 2, 0}, {-1}, {2, 4}, {1, .5, 1, -.5, 2, -5. / 3, -.5, 5. / 12}},
+      {DfBcLeftSecond | DfBcRightSecond, {0, 4}, {1, 3, -1}, {-1}, {2, 4}, {1, 0, 1, -.25, 3, -8. / 3, -.5, 5. / 12}},
       {DfBcPeriodic, {0, 1, 3}, {1, 2, 1}, {-1}, {2}, {1, .5, 1, -.5, 2, -.5, -.5, .25}},
       {DfBcPeriodic, {0, 4}, {1, 3, 1}, {-1}, {2}, {1, wide ? 0 : -0x1p-25, 1, -.25, 3, -1, -.5, .25}},
   };
@@ -157,8 +157,10 @@ TYPED_TEST(Construct, DefaultCubicRefuses) {
     qor_df_kernel_iEditVal(task, DfFieldBoundaryType, bc_type);
     return default_cubic(task, c.data());
   };
-  for (const int type : {0, 3, 65, 128}) EXPECT_EQ(construct(type, bc, ic), DfBadBoundaryType);
-  for (const int type : {12, 24, 36, 48, 64}) EXPECT_EQ(construct(type, nullptr, ic, 2), DfNoBoundaryConditions);
+  for (const int type : {0, 3, 65, int(DfBcMiddle)}) EXPECT_EQ(construct(type, bc, ic), DfBadBoundaryType);
+  for (const int type : test::derivatives_at_ends)
+    EXPECT_EQ(construct(type, nullptr, ic, DfTypeCubic), DfNoBoundaryConditions);
+  EXPECT_EQ(construct(DfBcPeriodic, nullptr, ic, DfTypeCubic), DfNoBoundaryConditions);
   EXPECT_EQ(construct(1, nullptr, nullptr), DfNoInternalConditions);
   EXPECT_EQ(default_cubic(nullptr, c.data()), DfNoTask);
   EXPECT_EQ(c, std::vector<T>(24, -1));

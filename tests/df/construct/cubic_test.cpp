@@ -53,7 +53,9 @@ TYPED_TEST(Cubic, PiecesMeetAndEndsAreAsAskedFor) {
   std::mt19937 random(8);
   const T bc[] = {T(0.75), T(-1.5)};
   for (const Kind kind : {Natural, Akima, Bessel, Hyman, Hermite}) {
-    for (const int type : {1, 2, 12, 36, 24, 48, 64}) {
+    std::vector<int> types = {DfBcNotAKnot, DfBcFreeEnd, DfBcPeriodic};
+    types.insert(types.end(), std::begin(test::derivatives_at_ends), std::end(test::derivatives_at_ends));
+    for (const int type : types) {
       for (const Sizes size : {Sizes{3, 1}, {4, 3}, {5, 2}, {40, 1}, {700, 11}}) {
         if (size.nx < (kind == Akima ? 5 : kind == Bessel || kind == Hyman ? 4 : 3)) continue;
         const auto [nx, ny] = size;
@@ -63,7 +65,7 @@ TYPED_TEST(Cubic, PiecesMeetAndEndsAreAsAskedFor) {
           ic[i] = T(int(random() % 9) - 4);
           for (int j = 0; j < ny; ++j) rows[j * nx + i] = T(int(random() % 33) - 16) / 4;
         }
-        for (int j = 0; type == 64 && j < ny; ++j) rows[j * nx + nx - 1] = rows[j * nx];
+        for (int j = 0; type == DfBcPeriodic && j < ny; ++j) rows[j * nx + nx - 1] = rows[j * nx];
         for (int i = 0; i < nx * ny; ++i) columns[i % nx * ny + i / nx] = rows[i];
 
         std::vector<T> first_result;
@@ -103,20 +105,21 @@ TYPED_TEST(Cubic, PiecesMeetAndEndsAreAsAskedFor) {
             expect(true, c[0], rows[j * nx + i]);
             expect(true, derivative(c, 0, 1), rows[j * nx + i + 1]);
             expect(inner, derivative(c, 1, 1), inner ? c[5] : 0);
-            expect(inner && kind == Natural && !(nx == 3 && type == 1), derivative(c, 2, 1), inner ? 2 * c[6] : 0);
+            expect(inner && kind == Natural && !(nx == 3 && type == DfBcNotAKnot), derivative(c, 2, 1),
+                   inner ? 2 * c[6] : 0);
             expect(kind == Hermite && i > 0, c[1], ic[std::max(i - 1, 0)]);
           }
           const T *left = &first_result[4 * (nx - 1) * j], *right = c - 4;
-          expect(type == 12 || type == 36, left[1], bc[0]);
-          expect(type == 24 || type == 48, derivative(left, 2, 0), bc[0]);
-          expect(type == 12 || type == 24, derivative(right, 1, 1), bc[1]);
-          expect(type == 36 || type == 48, derivative(right, 2, 1), bc[1]);
-          expect(type == 2, derivative(left, 2, 0), 0);
-          expect(type == 2, derivative(right, 2, 1), 0);
-          expect(type == 64, left[1], derivative(right, 1, 1));
-          expect(type == 64 && kind == Natural, 2 * left[2], derivative(right, 2, 1));
-          expect(type == 1 && kind == Natural && nx > 3, left[3], left[7]);
-          expect(type == 1 && kind == Natural && nx > 3, right[3], right[-1]);
+          expect(type & DfBcLeftFirst, left[1], bc[0]);
+          expect(type & DfBcLeftSecond, derivative(left, 2, 0), bc[0]);
+          expect(type & DfBcRightFirst, derivative(right, 1, 1), bc[1]);
+          expect(type & DfBcRightSecond, derivative(right, 2, 1), bc[1]);
+          expect(type == DfBcFreeEnd, derivative(left, 2, 0), 0);
+          expect(type == DfBcFreeEnd, derivative(right, 2, 1), 0);
+          expect(type == DfBcPeriodic, left[1], derivative(right, 1, 1));
+          expect(type == DfBcPeriodic && kind == Natural, 2 * left[2], derivative(right, 2, 1));
+          expect(type == DfBcNotAKnot && kind == Natural && nx > 3, left[3], left[7]);
+          expect(type == DfBcNotAKnot && kind == Natural && nx > 3, right[3], right[-1]);
         }
       }
     }
@@ -127,7 +130,7 @@ TYPED_TEST(Cubic, PiecesMeetAndEndsAreAsAskedFor) {
 TYPED_TEST(Cubic, EstimatesSlopesByTheRuleOfItsKind) {
   using T = TypeParam;
   const std::vector<T> x = {0, 1, 3, 4, 6, 7, 8};
-  const auto slopes = [&](Kind kind, std::vector<T> y, int type = 2) {
+  const auto slopes = [&](Kind kind, std::vector<T> y, int type = DfBcFreeEnd) {
     const Task<T> task(x, 7, 0, y, 1);
     std::vector<T> c(24), inner;
     test::edit_spline(task, 4, 0, type, (T*)nullptr, 0, (T*)nullptr, c.data(), 0);
@@ -141,11 +144,11 @@ TYPED_TEST(Cubic, EstimatesSlopesByTheRuleOfItsKind) {
   EXPECT_EQ(slopes(Hyman, {0, 1, 1, 2, 22, 23, 22}), (std::vector<T>{0, 0, 3, 3, 0}));
   // Two straight pieces: the slopes of each, and their mean where they meet. Without conditions the ends go on.
   EXPECT_EQ(slopes(Akima, bent), (std::vector<T>{2, 2, 0, -2, -2}));
-  EXPECT_EQ(slopes(Akima, bent, 0), (std::vector<T>{2, 2, 2, 0, -2, -2}));
+  EXPECT_EQ(slopes(Akima, bent, DfBcNone), (std::vector<T>{2, 2, 2, 0, -2, -2}));
   // A cubic is found again by every kind of end that knows it.
   std::vector<T> cubic;
   for (const T a : x) cubic.push_back(a * a * a / 8);
-  const std::vector<T> found = slopes(Natural, cubic, 1);
+  const std::vector<T> found = slopes(Natural, cubic, DfBcNotAKnot);
   for (int i = 0; i < 5; ++i)
     EXPECT_NEAR(found[i], 3 * x[i + 1] * x[i + 1] / 8, 100 * std::numeric_limits<T>::epsilon());
 }
@@ -155,7 +158,7 @@ TYPED_TEST(Cubic, ThreePointsMakeOneCubicThatIsFlatInTheMiddle) {
   for (const bool uniform : {false, true}) {
     const Task<T> task(uniform ? std::vector<T>{0, 2} : std::vector<T>{0, 1, 2}, 3, uniform ? 4 : 0, {0, 1, 4}, 1);
     std::vector<T> c(8);
-    test::edit_spline(task, 4, 0, 1, (T*)nullptr, 0, (T*)nullptr, c.data(), 0);
+    test::edit_spline(task, 4, 0, DfBcNotAKnot, (T*)nullptr, 0, (T*)nullptr, c.data(), 0);
     EXPECT_EQ(construct(Natural, task, c.data()), DfOk);
     EXPECT_EQ(c, (std::vector<T>{0, 4, -5, 2, 1, 0, 1, 2}));
   }
@@ -177,12 +180,13 @@ TYPED_TEST(Cubic, QuadraticsMeetAtPointsOrKnots) {
   using T = TypeParam;
   const double near = 100 * std::numeric_limits<T>::epsilon();
   const T bc[] = {1, T(-0.5)};
+  constexpr int step = 3;
   for (const int nx : {2, 3, 8}) {
     for (const bool uniform : {false, true}) {
       std::vector<T> x(nx), y(2 * nx);
-      for (int i = 0; i < nx; ++i) x[i] = uniform ? T(2 * i) : T(i * (i + 3)) / 2;
+      for (int i = 0; i < nx; ++i) x[i] = uniform ? T(step * i) : T(i * (i + 3)) / 4;
       for (int i = 0; i < 2 * nx; ++i) y[i] = T(i * i % 5);
-      std::vector<T> even = {T(0.5), T(2 * nx - 2.5)}, whole = x;
+      std::vector<T> even = {T(0.5), T(step * (nx - 1) - 0.5)}, whole = x;
       for (int k = 1; k < nx; ++k) whole[k] = x[k - 1] + (x[k] - x[k - 1]) / 4;
       whole.push_back(x.back());
       const auto stored = uniform ? std::vector<T>{0, x.back()} : x;
@@ -203,13 +207,14 @@ TYPED_TEST(Cubic, QuadraticsMeetAtPointsOrKnots) {
       }
 
       // Between knots: in the middle, listed, or equally spaced.
-      for (const int type : {12, 36, 24, 48}) {
+      for (const int type : test::derivatives_at_ends) {
         for (const int layout : {0, 1, 2}) {
           if (layout == 2 && (!uniform || nx == 2)) continue;
           SCOPED_TRACE(testing::Message() << nx << " uniform " << uniform << " type " << type << " layout " << layout);
           T* ic = layout == 0 ? nullptr : layout == 1 ? whole.data() : even.data();
-          test::edit_spline(task, 3, 1, type, bc, ic ? (layout == 2 ? 12 : 8) : 0, ic, c.data(), 0);
-          if (!ic) qor_df_kernel_iEditVal(task, DfFieldInternalType, 8);
+          test::edit_spline(task, 3, 1, type, bc, ic ? (layout == 2 ? DfIcEvenKnots : DfIcKnots) : DfIcNone, ic,
+                            c.data(), 0);
+          if (!ic) qor_df_kernel_iEditVal(task, DfFieldInternalType, DfIcKnots);
           ASSERT_EQ(construct(Quadratic, task, bc), DfOk);
           for (int j = 0; j < 2; ++j) {
             const T* p = &c[3 * nx * j];
@@ -219,14 +224,14 @@ TYPED_TEST(Cubic, QuadraticsMeetAtPointsOrKnots) {
               const double h = x[i + 1] - x[i];
               const double knot = layout == 0   ? h / 2
                                   : layout == 1 ? h / 4
-                                                : 0.5 + i * (2. * nx - 3) / (nx - 2) - 2 * i;
+                                                : 0.5 + i * (step * (nx - 1) - 1.) / (nx - 2) - step * i;
               const double after = knot - h;
               EXPECT_NEAR((p[2] * knot + p[1]) * knot + p[0], (p[5] * after + p[4]) * after + p[3], near * 10);
               EXPECT_NEAR(2 * p[2] * knot + p[1], 2 * p[5] * after + p[4], near * 10);
             }
             const T* left = &c[3 * nx * j];
-            EXPECT_NEAR(type & 4 ? left[1] : 2 * left[2], bc[0], near * 10);
-            EXPECT_NEAR(type & 8 ? p[1] : 2 * p[2], bc[1], near * 10);
+            EXPECT_NEAR(type & DfBcLeftFirst ? left[1] : 2 * left[2], bc[0], near * 10);
+            EXPECT_NEAR(type & DfBcRightFirst ? p[1] : 2 * p[2], bc[1], near * 10);
           }
         }
       }
@@ -244,27 +249,27 @@ TYPED_TEST(Cubic, RefusesWithoutTouchingResults) {
     bool with_bc;
     int ic_type, status;
   } cases[] = {
-      {Natural, 2, 0, 1, true, 0, DfBadPointCount},
-      {Natural, 6, 0, 0, true, 0, DfBadBoundaryType},
-      {Natural, 6, 0, 65, true, 0, DfBadBoundaryType},
-      {Natural, 6, 0, 64, false, 0, DfNoBoundaryConditions},
-      {Natural, 6, 2, 64, false, 0, DfNotPeriodic},
-      {Akima, 4, 0, 1, true, 0, DfBadPointCount},
-      {Akima, 6, 0, 3, true, 0, DfBadBoundaryType},
-      {Akima, 6, 2, 64, false, 0, DfNotPeriodic},
-      {Bessel, 3, 0, 1, true, 0, DfBadPointCount},
-      {Bessel, 6, 0, 0, true, 0, DfBadBoundaryType},
-      {Hyman, 6, 0, 64, true, 0, DfNotPeriodic},
-      {Hermite, 2, 0, 1, true, 1, DfBadPointCount},
-      {Hermite, 6, 2, 64, false, 1, DfNoBoundaryConditions},
-      {Hermite, 6, 0, 1, true, 0, DfNoInternalConditions},
-      {Quadratic, 6, 2, 128, true, 0, DfBadMethod},
-      {Quadratic, 6, 0, 12, true, 0, DfBadBoundaryType},
-      {Quadratic, 6, 0, 128, false, 0, DfNoBoundaryConditions},
-      {Quadratic, 6, 1, 0, true, 1, DfBadInternalType},
-      {Quadratic, 6, 1, 64, true, 8, DfBadBoundaryType},
-      {Quadratic, 6, 1, 12, true, 8, DfNoInternalConditions},  // knots on the points
-      {Quadratic, 6, 1, 12, true, 12, DfNoInternalConditions},
+      {Natural, 2, 0, DfBcNotAKnot, true, 0, DfBadPointCount},
+      {Natural, 6, 0, DfBcNone, true, 0, DfBadBoundaryType},
+      {Natural, 6, 0, DfBcPeriodic | DfBcNotAKnot, true, 0, DfBadBoundaryType},
+      {Natural, 6, 0, DfBcPeriodic, false, 0, DfNoBoundaryConditions},
+      {Natural, 6, DfTypeCubic, DfBcPeriodic, false, 0, DfNotPeriodic},
+      {Akima, 4, 0, DfBcNotAKnot, true, 0, DfBadPointCount},
+      {Akima, 6, 0, DfBcNotAKnot | DfBcFreeEnd, true, 0, DfBadBoundaryType},
+      {Akima, 6, DfTypeCubic, DfBcPeriodic, false, 0, DfNotPeriodic},
+      {Bessel, 3, 0, DfBcNotAKnot, true, 0, DfBadPointCount},
+      {Bessel, 6, 0, DfBcNone, true, 0, DfBadBoundaryType},
+      {Hyman, 6, 0, DfBcPeriodic, true, 0, DfNotPeriodic},
+      {Hermite, 2, 0, DfBcNotAKnot, true, DfIcValues, DfBadPointCount},
+      {Hermite, 6, DfTypeCubic, DfBcPeriodic, false, DfIcValues, DfNoBoundaryConditions},
+      {Hermite, 6, 0, DfBcNotAKnot, true, 0, DfNoInternalConditions},
+      {Quadratic, 6, 2, DfBcMiddle, true, 0, DfBadMethod},
+      {Quadratic, 6, 0, DfBcLeftFirst | DfBcRightFirst, true, 0, DfBadBoundaryType},
+      {Quadratic, 6, 0, DfBcMiddle, false, 0, DfNoBoundaryConditions},
+      {Quadratic, 6, DfTypeKnots, DfBcNone, true, DfIcValues, DfBadInternalType},
+      {Quadratic, 6, DfTypeKnots, DfBcPeriodic, true, DfIcKnots, DfBadBoundaryType},
+      {Quadratic, 6, DfTypeKnots, DfBcLeftFirst | DfBcRightFirst, true, DfIcKnots, DfNoInternalConditions},
+      {Quadratic, 6, DfTypeKnots, DfBcLeftFirst | DfBcRightFirst, true, DfIcEvenKnots, DfNoInternalConditions},
   };
   for (const auto& k : cases) {
     SCOPED_TRACE(testing::Message() << k.kind << " expects " << k.status);
@@ -274,15 +279,20 @@ TYPED_TEST(Cubic, RefusesWithoutTouchingResults) {
     qor_df_kernel_iEditVal(task, DfFieldBoundaryType, k.bc_type);
     EXPECT_EQ(construct(k.kind, task, bc), k.status);
   }
-  // Knots that are no numbers.
+  // Knots that are no numbers, or beyond their intervals: the first, the last, and an end that isn't the partition's.
   const Task<T> task({0, 1, 2}, 3, 0, {1, 2, 3}, 1);
-  const T no_knots[] = {0, NAN, T(1.5), 2};
-  test::edit_spline(task, 3, 1, 12, bc, 8, no_knots, c.data(), 0);
-  EXPECT_EQ(construct(Quadratic, task, bc), DfNoInternalConditions);
+  for (std::vector<T> knots : {std::vector<T>{0, NAN, T(1.5), 2},
+                               {0, 0, T(1.5), 2},
+                               {0, T(0.5), 2, 2},
+                               {T(0.25), T(0.5), T(1.5), 2},
+                               {0, T(0.5), T(1.5), T(1.75)}}) {
+    test::edit_spline(task, 3, DfTypeKnots, DfBcLeftFirst | DfBcRightFirst, bc, DfIcKnots, knots.data(), c.data(), 0);
+    EXPECT_EQ(construct(Quadratic, task, bc), DfNoInternalConditions) << knots[1];
+  }
   EXPECT_EQ(c, std::vector<T>(64, -1));
   // Points that coincide leave a natural spline without a solution.
   const Task<T> same({1, 1, 1, 1}, 4, 0, {1, 2, 3, 4}, 1);
-  test::edit_spline(same, 4, 0, 1, bc, 0, (T*)nullptr, c.data(), 0);
+  test::edit_spline(same, 4, 0, DfBcNotAKnot, bc, 0, (T*)nullptr, c.data(), 0);
   EXPECT_EQ(construct(Natural, same, bc), DfSolverFailed);
 }
 

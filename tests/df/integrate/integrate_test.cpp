@@ -3,6 +3,7 @@
 #include <random>
 
 #include "support/data_fitting.hpp"
+#include "support/missing_memory.hpp"
 #include "support/threader.hpp"
 
 namespace {
@@ -155,6 +156,51 @@ TYPED_TEST(Integration, GivesValuesWorkedOutByHand) {
   Call<T> call = {.left = {3.5}, .right = {4}, .left_cb = by_definition<T>};
   ASSERT_EQ(call.run(task), DfOk);
   EXPECT_EQ(call.r[0], sizeof(T) == 8 ? T(2.5) : T(3.5));
+}
+
+// Over thousands of pieces, whose integrals are small numbers, so that no sum is rounded: one pair, and many, for which
+// sums are kept when there is memory.
+TYPED_TEST(Integration, AddsUpManyPieces) {
+  using T = TypeParam;
+  constexpr int nx = 9000, count = 300;
+  std::vector<T> x(nx), y(nx), c(4 * nx);
+  for (int i = 0; i < nx; ++i) x[i] = T(i), y[i] = T(i % 7);
+  for (const auto& [order, type] : {std::pair{2, 0}, {4, 0}, {0, int(DfTypeStepLeft)}, {0, int(DfTypeStepRight)}}) {
+    std::fill(c.begin(), c.end(), T(0));
+    // With coefficients every piece is y + 4 t, whose integral is y + 2.
+    for (int i = 0; order && i < nx; ++i) c[order * i] = y[i], c[order * i + 1] = 4;
+    std::vector<T> up_to(nx);  // from the first point
+    for (int i = 1; i < nx; ++i)
+      up_to[i] = up_to[i - 1] + (order ? y[i - 1] + 2 : y[type == DfTypeStepLeft ? i : i - 1]);
+    const Task<T> task(x, nx, 0, y, 1);
+    test::edit_spline(task, order, type, 0, (T*)nullptr, 0, (T*)nullptr, c.data(), 0);
+    std::mt19937 random(7);
+    Call<T> call;
+    std::vector<T> expected;
+    for (int i = 0; i < count; ++i) {
+      const int from = int(random() % nx),
+                to = i % 3 ? int(random() % nx) : std::min(from + int(random() % 200), nx - 1);
+      call.left.push_back(T(from));
+      call.right.push_back(T(to));
+      expected.push_back(up_to[to] - up_to[from]);
+    }
+    ASSERT_EQ(call.run(task), DfOk);
+    EXPECT_EQ(call.r, expected) << order << ' ' << type;
+    {
+      test::CountedMemory memory;
+      memory.allocations = 0;
+      memory.refused = 1;
+      ASSERT_EQ(call.run(task), DfOk);
+      memory.refused = 0;
+      EXPECT_EQ(memory.allocations, sizeof(T) == 8 ? 1 : 0);
+      EXPECT_EQ(call.r, expected) << order << ' ' << type;
+    }
+    for (int i = 0; i < 20; ++i) {
+      Call<T> one = {.left = {call.left[i]}, .right = {call.right[i]}};
+      ASSERT_EQ(one.run(task), DfOk);
+      EXPECT_EQ(one.r[0], expected[i]);
+    }
+  }
 }
 
 // Whole pieces of equal steps are added in blocks, the rest from the last one down.

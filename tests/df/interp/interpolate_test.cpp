@@ -134,6 +134,34 @@ TYPED_TEST(Interpolation, AgreesWithTheDefinition) {
   }
 }
 
+// A single site of one function goes a short way of its own, to the same results.
+TYPED_TEST(Interpolation, OneSiteIsLikeMany) {
+  using T = TypeParam;
+  std::mt19937 random(9);
+  for (const int order : {2, 3, 4}) {
+    for (const bool uniform : {false, true}) {
+      const Spline<T> spline(order, 0, 9, uniform, 1, order == 3, random);
+      for (const T site : {spline.x[0], spline.x[4], (spline.x[5] + spline.x[6]) / 2, spline.x[8]}) {
+        for (const std::vector<int>& orders : {std::vector<int>{}, {1}, {0, 1}, {1, 0, 1}, {0, 0, 1, 1}}) {
+          Call<T> one = {.sites = {site}, .orders = orders}, two = {.sites = {site, site}, .orders = orders};
+          ASSERT_EQ(one.run(spline.task), DfOk);
+          ASSERT_EQ(two.run(spline.task), DfOk);
+          const std::vector<T> half(two.r.begin(), two.r.begin() + long(two.r.size() / 2));
+          EXPECT_EQ(one.r, half) << order << ' ' << site;
+          // Cells that are given may be any, and name the piece.
+          for (const int64_t cell : {-5, 0, 1, 3, 8, 9, 1000}) {
+            one.request = two.request = DfRequestAtCells;
+            one.cells = {cell}, two.cells = {cell, cell};
+            ASSERT_EQ(one.run(spline.task), DfOk);
+            ASSERT_EQ(two.run(spline.task), DfOk);
+            EXPECT_EQ(one.r, std::vector<T>(two.r.begin(), two.r.begin() + long(two.r.size() / 2))) << cell;
+          }
+        }
+      }
+    }
+  }
+}
+
 // Records what it is called with, and answers the site plus the number in its parameters.
 struct Seen {
   std::vector<std::pair<double, int64_t>> sites = {};  // and their pieces
@@ -170,10 +198,18 @@ TYPED_TEST(Interpolation, HandsSitesToCallbacks) {
         EXPECT_EQ(call.r[i], sites[i] + 100);
       }
       // One callback alone: the others' sites are evaluated.
-      Call<T> right = {.sites = sites, .right = record<T>, .parameters = &seen};
-      ASSERT_EQ(right.run(spline.task), DfOk);
-      for (int i = 0; i < 4; ++i) EXPECT_NEAR(right.r[i], spline.at(sites[i], 0, 0), 1e-4);
-      EXPECT_EQ(right.r[4], sites[4] + 100);
+      for (const int64_t hint : {DfSitesAny, DfSitesSorted}) {
+        Call<T> right = {.sites = sites, .site_hint = hint, .right = record<T>, .parameters = &seen};
+        ASSERT_EQ(right.run(spline.task), DfOk);
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(right.r[i], spline.at(sites[i], 0, 0), 1e-4);
+        EXPECT_EQ(right.r[4], sites[4] + 100);
+        Call<T> inside = {.sites = sites, .site_hint = hint, .inside = record<T>, .parameters = &seen};
+        ASSERT_EQ(inside.run(spline.task), DfOk);
+        for (int i = 0; i < 5; ++i) {
+          const bool out = i == 0 || i == 4;
+          EXPECT_NEAR(inside.r[i], out ? spline.at(sites[i], 0, 0) : sites[i] + 100, 1e-4) << i;
+        }
+      }
       // A single site.
       if (kind.order == 4) {
         Call<T> single = {.sites = {last + 1}, .layout = 0x40, .right = record<T>, .parameters = &seen};
