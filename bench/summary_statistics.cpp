@@ -1,34 +1,24 @@
-// Moments, covariance and quartiles of 1,000,000 observations beside plain loops in two passes and std::sort; then order
-// statistics of samples of all sizes.
-#include <benchmark/benchmark.h>
+// Summary statistics beside plain loops and the standard library, from task to results, for samples of all sizes.
 #include <qor/summary_statistics.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <random>
 #include <string>
-#include <utility>
+#include <type_traits>
 #include <vector>
 
+#include "table.hpp"
+
 namespace {
-
-constexpr std::int64_t n = 1000000;
-
-std::int64_t thread_limit = 1;
-
-// The library's threads, as many as the limit says.
-const ThreaderTable* threader() {
-  static ThreaderTable table = *qor_serv_threader_table();
-  table.threader_get_num_threads_limit = [] { return thread_limit; };
-  return &table;
-}
 
 template <class T>
 const std::vector<T>& observations() {
   static const std::vector<T> x = [] {
     std::mt19937_64 random;
     std::normal_distribution<T> normal(3, 2);
-    std::vector<T> x(10 * n);
+    std::vector<T> x(10'000'000);
     for (T& element : x) element = normal(random);
     return x;
   }();
@@ -36,220 +26,203 @@ const std::vector<T>& observations() {
 }
 
 template <class T>
-void report(benchmark::State& state, std::int64_t p) {
-  state.SetBytesProcessed(state.iterations() * n * p * std::int64_t(sizeof(T)));
+constexpr auto entry(auto for_double, auto for_float) {
+  if constexpr (std::is_same_v<T, double>) {
+    return for_double;
+  } else {
+    return for_float;
+  }
 }
 
-// Means, variances and covariance (only the variances when there is room for no matrix) in two passes.
+// A task on n observations of p variables, with an array for every result.
 template <class T>
-void two_passes(std::int64_t p, const T* x, T* mean, T* variance, T* cov) {
-  std::fill_n(mean, p, T(0));
-  std::fill_n(variance, p, T(0));
-  for (std::int64_t i = 0; i < n; ++i) {
-    for (std::int64_t j = 0; j < p; ++j) mean[j] += x[i * p + j];
+class Task {
+ public:
+  Task(int p, int n, const T* x, int storage = SSColumns) : p_(p), n_(n), storage_(storage) {
+    entry<T>(__kaddSSNewTask, __kadsSSNewTask)(&task, &p_, &n_, &storage_, x, nullptr, nullptr, 0);
   }
-  for (std::int64_t j = 0; j < p; ++j) mean[j] /= T(n);
-  if (!cov) {
-    for (std::int64_t i = 0; i < n; ++i) {
-      for (std::int64_t j = 0; j < p; ++j) variance[j] += (x[i * p + j] - mean[j]) * (x[i * p + j] - mean[j]);
-    }
-    for (std::int64_t j = 0; j < p; ++j) variance[j] /= T(n - 1);
-    return;
-  }
-  std::fill_n(cov, p * p, T(0));
-  std::vector<T> d(p);
-  for (std::int64_t i = 0; i < n; ++i) {
-    for (std::int64_t j = 0; j < p; ++j) d[j] = x[i * p + j] - mean[j];
-    for (std::int64_t k = 0; k < p; ++k) {
-      for (std::int64_t j = 0; j <= k; ++j) cov[j + k * p] += d[j] * d[k];
-    }
-  }
-  for (std::int64_t k = 0; k < p; ++k) {
-    for (std::int64_t j = 0; j <= k; ++j) cov[k + j * p] = cov[j + k * p] /= T(n - 1);
-    variance[k] = cov[k + k * p];
-  }
-}
+  Task(const Task&) = delete;
+  ~Task() { __kadSSDeleteTask(&task); }
 
-template <class T>
-void TwoPasses(benchmark::State& state, std::int64_t p, bool matrix) {
-  std::vector<T> mean(p), variance(p), cov(p * p);
-  const T* x = observations<T>().data();
-  for (auto _ : state) {
-    two_passes(p, x, mean.data(), variance.data(), matrix ? cov.data() : nullptr);
-    benchmark::DoNotOptimize(cov.data());
-    benchmark::DoNotOptimize(variance.data());
-    benchmark::ClobberMemory();
-  }
-  report<T>(state, p);
-}
+  void edit(int parameter, T* array) { entry<T>(__kaddSSEditTask, __kadsSSEditTask)(task, parameter, array); }
+  void edit(int parameter, const int* integer) { __kadiSSEditTask(task, parameter, integer); }
 
-struct Calls {
-  static auto create(SSTask** t, const int* p, const std::int32_t* n, const int* s, const double* x) {
-    return __kaddSSNewTask(t, p, n, s, x, nullptr, nullptr, 0);
-  }
-  static auto create(SSTask** t, const int* p, const std::int32_t* n, const int* s, const float* x) {
-    return __kadsSSNewTask(t, p, n, s, x, nullptr, nullptr, 0);
-  }
-  static auto edit(SSTask* t, int parameter, double* a) { return __kaddSSEditTask(t, parameter, a); }
-  static auto edit(SSTask* t, int parameter, float* a) { return __kadsSSEditTask(t, parameter, a); }
+  SSTask* task;
+
+ private:
+  int p_, n_, storage_;
 };
 
+constexpr std::uint64_t variance = SSEstCentralMoment2, shape = SSEstKurtosis | SSEstSkewness;
+
+// Central moments or the covariance as a plain loop has them: in two passes.
 template <class T>
-void Basic(benchmark::State& state, std::int64_t p, std::uint64_t estimates, std::uint64_t method, int storage,
-           int threads) {
-  std::vector<T> results((SSParCount + 1) * p), cov(p * p);
-  const int columns = int(p), rows = int(n), full = SSFull;
-  SSTask* task;
-  Calls::create(&task, &columns, &rows, &storage, observations<T>().data());
-  for (int parameter = SSParMeans; parameter <= SSParSkewness; ++parameter) {
-    Calls::edit(task, parameter, &results[parameter * p]);
+void two_passes(int p, int n, const T* x, std::uint64_t estimates, T* results, T* cov) {
+  T *const mean = results, *const m2 = results + p, *const m3 = results + 2 * p, *const m4 = results + 3 * p;
+  std::fill_n(results, 4 * p, T(0));
+  for (int i = 0; i < n; ++i) {
+    for (int j = 0; j < p; ++j) mean[j] += x[i * p + j];
   }
-  Calls::edit(task, SSParCov, cov.data());
-  __kadiSSEditTask(task, SSParCovStorage, &full);
-  thread_limit = threads;
-  const auto compute = sizeof(T) == 8 ? _kaddSSBasic : _kadsSSBasic;
-  for (auto _ : state) {
-    if (compute(task, estimates, method, threader()) != SSOk) state.SkipWithError("failed");
-  }
-  __kadSSDeleteTask(&task);
-  report<T>(state, p);
-}
-
-constexpr double quarters[] = {0.25, 0.5, 0.75};
-
-template <class T>
-void Sorted(benchmark::State& state, std::int64_t p) {
-  std::vector<T> variable(n), quartiles(3 * p);
-  for (auto _ : state) {
-    for (std::int64_t j = 0; j < p; ++j) {
-      for (std::int64_t i = 0; i < n; ++i) variable[i] = observations<T>()[i * p + j];
-      std::sort(variable.begin(), variable.end());
-      for (int k = 0; k < 3; ++k) quartiles[3 * j + k] = variable[std::size_t(quarters[k] * double(n - 1))];
-    }
-    benchmark::DoNotOptimize(quartiles.data());
-  }
-  report<T>(state, p);
-}
-
-template <class T>
-void Quartiles(benchmark::State& state, std::int64_t p, int storage, int threads) {
-  std::vector<T> quartiles(3 * p), orders(std::begin(quarters), std::end(quarters));
-  const int columns = int(p), rows = int(n), count = 3;
-  SSTask* task;
-  Calls::create(&task, &columns, &rows, &storage, observations<T>().data());
-  __kadiSSEditTask(task, SSParQuantileOrderCount, &count);
-  Calls::edit(task, SSParQuantileOrders, orders.data());
-  Calls::edit(task, SSParQuantiles, quartiles.data());
-  thread_limit = threads;
-  const auto compute = sizeof(T) == 8 ? _kaddSSQuantiles : _kadsSSQuantiles;
-  for (auto _ : state) {
-    if (compute(task, SSEstQuantiles, SSMethodFast, threader()) != SSOk) state.SkipWithError("failed");
-  }
-  __kadSSDeleteTask(&task);
-  report<T>(state, p);
-}
-
-void add(const std::string& name, auto f, auto... arguments) {
-  benchmark::RegisterBenchmark(name.c_str(), f, arguments...)->Unit(benchmark::kMillisecond)->UseRealTime();
-}
-
-// Two passes, then the methods of the library for the same estimates.
-template <class T>
-void compare(const std::string& what, std::int64_t p, bool matrix) {
-  const std::string name = what + " of " + std::to_string(p) + (sizeof(T) == 8 ? " double" : " float");
-  const std::uint64_t estimates = SSEstCentralMoment2 | (matrix ? SSEstCov : 0);
-  add(name + ", two passes", TwoPasses<T>, p, matrix);
-  for (auto [method, method_name] : {std::pair(SSMethodFast, ", fast"), std::pair(SSMethodOnePass, ", one pass")}) {
-    add(name + method_name + ", rows", Basic<T>, p, estimates, method, SSRows, 1);
-    add(name + method_name, Basic<T>, p, estimates, method, SSColumns, 1);
-    add(name + method_name + ", 4 threads", Basic<T>, p, estimates, method, SSColumns, 4);
-  }
-}
-
-template <class T>
-void compare_quartiles(std::int64_t p) {
-  const std::string name = "quartiles of " + std::to_string(p) + (sizeof(T) == 8 ? " double" : " float");
-  add(name + ", std::sort", Sorted<T>, p);
-  add(name + ", rows", Quartiles<T>, p, SSRows, 1);
-  add(name, Quartiles<T>, p, SSColumns, 1);
-  add(name + ", 4 threads", Quartiles<T>, p, SSColumns, 4);
-}
-
-// Order statistics of samples of all sizes, by the standard library and by this one: alone, and with the pool of
-// threads. Each call has other observations, since processors learn how a small sample is sorted.
-void compare_order_statistics() {
-  const auto compare = [](const std::string& what, int p, int count, SSParameter result, auto entry,
-                          std::uint64_t estimates, std::uint64_t method, auto plain) {
-    const auto row = [&](const char* way, auto call) {
-      const auto measure = [=](benchmark::State& state) {
-        const std::vector<double>& x = observations<double>();
-        std::vector<double> results(result == SSParSortedObs ? p * count : p);
-        const double* next = x.data();
-        for (auto _ : state) {
-          call(next, results);
-          benchmark::ClobberMemory();
-          next = &x.back() - next < 2 * p * count ? x.data() : next + p * count;
-        }
-      };
-      const std::string name = what + " of " + std::to_string(p) + " x " + std::to_string(count) + " double" + way;
-      benchmark::RegisterBenchmark(name.c_str(), measure)->Unit(benchmark::kMicrosecond)->UseRealTime();
-    };
-    row(", std", [=](const double* x, std::vector<double>& results) {
-      std::vector<double> variable(count);
-      for (int j = 0; j < p; ++j) {
-        for (int i = 0; i < count; ++i) variable[i] = x[i * p + j];
-        plain(variable, &results[j]);
+  for (int j = 0; j < p; ++j) mean[j] /= T(n);
+  if (estimates == SSEstCov) {
+    std::fill_n(cov, p * p, T(0));
+    std::vector<T> d(p);
+    for (int i = 0; i < n; ++i) {
+      for (int j = 0; j < p; ++j) d[j] = x[i * p + j] - mean[j];
+      for (int k = 0; k < p; ++k) {
+        for (int j = 0; j <= k; ++j) cov[j + k * p] += d[j] * d[k];
       }
-    });
-    for (const bool pool : {false, true}) {
-      row(pool ? ", pool" : "", [=](const double* x, std::vector<double>& results) {
-        const int columns = SSColumns, one = 1;
-        double half = 0.5;
-        SSTask* task;
-        Calls::create(&task, &p, &count, &columns, x);
-        __kaddSSEditTask(task, result, results.data());
-        __kaddSSEditTask(task, SSParQuantileOrders, &half);
-        __kadiSSEditTask(task, SSParQuantileOrderCount, &one);
-        __kadiSSEditTask(task, SSParSortedObsStorage, &columns);
-        entry(task, estimates, method, pool ? qor_serv_threader_table() : nullptr);
-        __kadSSDeleteTask(&task);
-      });
     }
+    for (int k = 0; k < p; ++k) {
+      for (int j = 0; j <= k; ++j) cov[k + j * p] = cov[j + k * p] /= T(n - 1);
+    }
+  } else if (estimates == variance) {
+    for (int i = 0; i < n; ++i) {
+      for (int j = 0; j < p; ++j) m2[j] += (x[i * p + j] - mean[j]) * (x[i * p + j] - mean[j]);
+    }
+    for (int j = 0; j < p; ++j) m2[j] /= T(n - 1);
+  } else if (estimates == shape) {
+    for (int i = 0; i < n; ++i) {
+      for (int j = 0; j < p; ++j) {
+        const T d = x[i * p + j] - mean[j], d2 = d * d;
+        m2[j] += d2;
+        m3[j] += d2 * d;
+        m4[j] += d2 * d2;
+      }
+    }
+    for (int j = 0; j < p; ++j) {
+      m2[j] /= T(n - 1);
+      m3[j] /= T(n) * m2[j] * std::sqrt(m2[j]);
+      m4[j] = m4[j] / (T(n) * m2[j] * m2[j]) - 3;
+    }
+  }
+}
+
+template <class T>
+void add_moments(const std::string& what, std::uint64_t estimates, int p, int n) {
+  const std::string name = what + ", " + std::to_string(p) + " x " + std::to_string(n) + (sizeof(T) == 4 ? " s" : " d");
+  const T* const x = observations<T>().data();
+  const auto add = [&](const char* column, auto call) {
+    std::vector<T> results((SSParCount + 1) * p), cov(estimates == SSEstCov ? p * p : 0);
+    add_benchmark(name + "/" + column, double(n) * p, [=]() mutable { call(results.data(), cov.data()); });
   };
-  for (const int count : {20, 100, 1000, 10000, 100000}) {
-    compare("medians", 10, count, SSParQuantiles, _kaddSSQuantiles, SSEstQuantiles, SSMethodFast,
-            [](std::vector<double>& x, double* median) {
-              std::nth_element(x.begin(), x.begin() + x.size() / 2, x.end());
-              *median = x[x.size() / 2];
-            });
+  const auto basic = [=](std::initializer_list<std::pair<std::uint64_t, std::uint64_t>> calls, int storage,
+                         const ThreaderTable* threading) {
+    return [=, calls = std::vector(calls)](T* results, T* cov) {
+      const int full = SSFull;
+      Task<T> task(p, n, x, storage);
+      for (int parameter = SSParMeans; parameter <= SSParSkewness; ++parameter) {
+        task.edit(parameter, results + parameter * p);
+      }
+      task.edit(SSParCov, cov);
+      task.edit(SSParCovStorage, &full);
+      for (auto [method, wanted] : calls) {
+        entry<T>(_kaddSSBasic, _kadsSSBasic)(task.task, wanted, method, threading);
+      }
+    };
+  };
+  add("two passes", [=](T* results, T* cov) { two_passes(p, n, x, estimates, results, cov); });
+  add("fast", basic({{SSMethodFast, estimates}}, SSColumns, nullptr));
+  if (estimates == SSEstMean)
+    return add("pool", basic({{SSMethodFast, estimates}}, SSColumns, qor_serv_threader_table()));
+  add("one pass", basic({{SSMethodOnePass, estimates}}, SSColumns, nullptr));
+  add("by rows", basic({{SSMethodOnePass, estimates}}, SSRows, nullptr));
+  add("pool", basic({{SSMethodOnePass, estimates}}, SSColumns, qor_serv_threader_table()));
+  add("two calls", basic({{SSMethodFast, SSEstMean}, {SSMethodUserMean, estimates}}, SSColumns, nullptr));
+}
+
+void add_all_moments() {
+  constexpr struct { int p, n; } shapes[] = {{1, 20}, {1, 1'000'000}, {10, 100}, {10, 100'000}, {100, 10'000}};
+  for (const auto& [p, n] : shapes) {
+    add_moments<double>("mean", SSEstMean, p, n);
+    add_moments<double>("variance", variance, p, n);
+    add_moments<double>("kurtosis", shape, p, n);
   }
-  for (const int count : {100, 1000, 1000000}) {
-    compare("sorted values", 1, count, SSParSortedObs, _kaddSSSort, 0, SSMethodSort,
-            [](std::vector<double>& x, double* sorted) {
-              std::sort(x.begin(), x.end());
-              std::copy(x.begin(), x.end(), sorted);
-            });
+  add_moments<float>("variance", variance, 10, 100'000);
+  add_moments<float>("kurtosis", shape, 10, 100'000);
+}
+
+void add_covariances() {
+  for (const auto& [p, n] : {std::pair(3, 20), {10, 500}, {10, 100'000}, {100, 10'000}, {1000, 300}}) {
+    add_moments<double>("covariance", SSEstCov, p, n);
   }
-  compare("minima", 1000, 100, SSParMinimum, _kaddSSMinmax, SSEstMinimum, SSMethodFast,
-          [](std::vector<double>& x, double* least) { *least = *std::min_element(x.begin(), x.end()); });
+  add_moments<float>("covariance", SSEstCov, 100, 10'000);
+}
+
+// The call of the library gets other observations each time, since processors learn how a small sample is sorted.
+template <class T>
+void add_order_statistics(const std::string& what, int p, int n, SSParameter result, auto entry,
+                          std::uint64_t estimates, std::uint64_t method, auto plain) {
+  const std::string name = what + ", " + std::to_string(p) + " x " + std::to_string(n) + (sizeof(T) == 4 ? " s" : " d");
+  const auto add = [&](const char* column, auto call) {
+    const std::vector<T>& x = observations<T>();
+    std::vector<T> results(std::max(3, n) * p);
+    add_benchmark(name + "/" + column, double(n) * p, [=, &x, next = x.data()]() mutable {
+      call(next, results.data());
+      next = x.data() + x.size() - next < 2 * p * n ? x.data() : next + p * n;
+    });
+  };
+  add("std", [=](const T* x, T* results) {
+    std::vector<T> variable(n);
+    for (int j = 0; j < p; ++j) {
+      for (int i = 0; i < n; ++i) variable[i] = x[i * p + j];
+      plain(variable, results + j * (result == SSParSortedObs ? n : 3));
+    }
+  });
+  for (const ThreaderTable* threading : {static_cast<const ThreaderTable*>(nullptr), qor_serv_threader_table()}) {
+    add(threading ? "pool" : "one", [=](const T* x, T* results) {
+      const int columns = SSColumns, count = 3;
+      T quarters[] = {T(0.25), T(0.5), T(0.75)};
+      Task<T> task(p, n, x);
+      task.edit(result, results);
+      task.edit(SSParQuantileOrders, quarters);
+      task.edit(SSParQuantileOrderCount, &count);
+      task.edit(SSParSortedObsStorage, &columns);
+      entry(task.task, estimates, method, threading);
+    });
+  }
+}
+
+void add_all_order_statistics() {
+  const auto quartiles = [](auto& x, auto* results) {
+    std::sort(x.begin(), x.end());
+    for (std::size_t k = 0; k < 3; ++k) results[k] = x[x.size() * (k + 1) / 4];
+  };
+  for (const int n : {20, 100, 1000, 10'000, 100'000, 1'000'000}) {
+    add_order_statistics<double>("quartiles", 10, n, SSParQuantiles, _kaddSSQuantiles, SSEstQuantiles, SSMethodFast,
+                                 quartiles);
+  }
+  add_order_statistics<float>("quartiles", 10, 1'000'000, SSParQuantiles, _kadsSSQuantiles, SSEstQuantiles,
+                              SSMethodFast, quartiles);
+  for (const int n : {100, 1000, 1'000'000}) {
+    add_order_statistics<double>("sorted", 1, n, SSParSortedObs, _kaddSSSort, 0, SSMethodSort,
+                                 [](auto& x, auto* sorted) {
+                                   std::sort(x.begin(), x.end());
+                                   std::copy(x.begin(), x.end(), sorted);
+                                 });
+  }
+  add_order_statistics<double>("minimum", 1000, 100, SSParMinimum, _kaddSSMinmax, SSEstMinimum, SSMethodFast,
+                               [](auto& x, auto* least) { *least = *std::min_element(x.begin(), x.end()); });
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-  for (bool matrix : {true, false}) {
-    const std::string what = matrix ? "means, variances, covariance" : "means, variances";
-    compare<double>(what, 10, matrix);
-    compare<float>(what, 10, matrix);
-  }
-  compare<double>("means, variances", 1, false);
-  const std::uint64_t shape = SSEstKurtosis | SSEstSkewness;
-  add("means of 10 double, fast", Basic<double>, 10, SSEstMean, SSMethodFast, SSColumns, 1);
-  add("kurtosis, skewness of 10 double, fast", Basic<double>, 10, shape, SSMethodFast, SSColumns, 1);
-  add("kurtosis, skewness of 10 double, one pass", Basic<double>, 10, shape, SSMethodOnePass, SSColumns, 1);
-  compare_quartiles<double>(10);
-  compare_quartiles<float>(10);
-  compare_order_statistics();
+  const std::vector<std::string> methods = {"two passes", "fast", "one pass", "by rows", "two calls", "pool"};
+  const struct {
+    void (*add)();
+    Table table;
+  } tables[] = {
+      {add_all_moments,
+       {"ns/value", methods, {{"one pass", "two passes"}, {"two calls", "two passes"}, {"pool", "one pass"}}}},
+      {add_covariances, {"ns/value", methods, {{"one pass", "two passes"}, {"pool", "one pass"}}}},
+      {add_all_order_statistics, {"ns/value", {"std", "one", "pool"}, {{"one", "std"}, {"pool", "one"}}}},
+  };
   benchmark::Initialize(&count, arguments);
-  benchmark::RunSpecifiedBenchmarks();
+  for (auto [add, table] : tables) {
+    add();
+    benchmark::RunSpecifiedBenchmarks(&table);
+    benchmark::ClearRegisteredBenchmarks();
+    std::puts("");
+  }
 }

@@ -77,5 +77,5 @@ void add_benchmark(const std::string& name, double items, Call call) {
       benchmark::ClobberMemory();
     }
     state.SetItemsProcessed(static_cast<std::int64_t>(double(state.iterations()) * items));
-  });
+  })->UseRealTime();  // threads may do most of the work
 }
