@@ -56,10 +56,32 @@ class Folding {
     add_mean_products(-to.weight);
   }
 
-  // Adds the products of all observations about the centre, for columns [from, to) of the matrix.
-  void add_columns(Scratch<T>& scratch, T* products, std::int64_t leading, std::int64_t from, std::int64_t to) const {
-    for (std::int64_t i = 0; i < data.n; i += tile) {
-      const Tile<T> part = read_tile(scratch, i, data.n, true);
+  // Finds the moments of observations that the cache can hold in two readings, the means first. Running means would be
+  // slower, and less exact.
+  void read_twice(Scratch<T>& scratch, Moments<T>& found, std::int64_t first, std::int64_t end) const {
+    const auto [means, powers] = in_two_readings<T>(kernel.slots, weights);
+    Moments<T> step = found;  // the same arrays
+    step.products = nullptr;
+    for (const Kernel<T>& reading : {means, powers}) {
+      step.slots = reading.slots & found.slots;
+      if (!step.slots) break;
+      step.clear();
+      Folding(data, weights, reading, false)(scratch, step, first, end);
+    }
+    found.weight = step.weight;
+    found.squares = step.squares;
+    if (!found.products) return;
+    Folding products(*this);
+    products.centre = found.slot[mean];
+    std::fill_n(found.products, found.leading * found.p, T(0));
+    products.add_columns(scratch, found.products, found.leading, first, end, 0, found.p);
+  }
+
+  // Adds the products of observations about the centre, for columns [from, to) of the matrix.
+  void add_columns(Scratch<T>& scratch, T* products, std::int64_t leading, std::int64_t first, std::int64_t end,
+                   std::int64_t from, std::int64_t to) const {
+    for (; first < end; first += tile) {
+      const Tile<T> part = read_tile(scratch, first, end, true);
       add_products_about_centre(part, products, leading, from, to);
     }
   }

@@ -161,7 +161,21 @@ Kernel<T> choose(const Results& needed, std::uint64_t method) {
   return needs_matrix(needed) ? one_pass<T, true, weighted>[level] : one_pass<T, false, weighted>[level];
 }
 
+template <class T, bool weighted>
+TwoReadings<T> split(unsigned slots) {
+  const int level = slots >> cent4 & 1 ? 2 : 0;
+  return {fast<T, weighted>[0],
+          slots >> raw2 & 1 ? given_means<T, true, weighted>[level] : given_means<T, false, weighted>[level]};
+}
+
 }  // namespace
+
+template <class T>
+TwoReadings<T> in_two_readings(unsigned slots, bool weighted) {
+  return weighted ? split<T, true>(slots) : split<T, false>(slots);
+}
+template TwoReadings<double> in_two_readings(unsigned, bool);
+template TwoReadings<float> in_two_readings(unsigned, bool);
 
 template <class T>
 Kernel<T> choose_kernel(const Results& needed, std::uint64_t method, bool weighted) {

@@ -178,6 +178,14 @@ inline bool needs_matrix(const Results& needed) {
 template <class T>
 Kernel<T> choose_kernel(const Results& needed, std::uint64_t method, bool weighted);
 
+// What gives the slots of a one-pass kernel in two readings: the means, and then the powers about them.
+template <class T>
+struct TwoReadings {
+  Kernel<T> means, powers;
+};
+template <class T>
+TwoReadings<T> in_two_readings(unsigned slots, bool weighted);
+
 // Central moments from averages of x, x^2, x^3 and x^4.
 template <class T>
 T central2(T m, T r2) {

@@ -146,19 +146,28 @@ class Team {
         part.weight != 0 && !(double(part.weight) * part.weight / part.squares < double(longest_sum));
     if (!is_long(end - first) && !goes_on_from_many) return folding_(worker.scratch, part, first, end);
 
+    // What is read twice should stay in the cache, unless each part costs a matrix.
+    const std::int64_t longest_part = folding_.matrix ? longest_sum : std::min(folding_.block, longest_sum);
     worker.merged.copy(part);
     while (first < end) {
       if (alone && is_long(end - first)) {
         first = fold_stretches(worker, first, end);
         continue;
       }
-      const std::int64_t stop = end - first > longest_sum ? first + longest_sum : end;
-      part.clear();
-      folding_(worker.scratch, part, first, stop);
+      const std::int64_t stop = end - first > longest_part ? first + longest_part : end;
+      fold_part(folding_, worker.scratch, part, first, stop);
       worker.merged.add(part);
       first = stop;
     }
     part.copy(worker.merged);
+  }
+
+  // Only float may leave the steps of the one-pass method, as its long sums are no use otherwise.
+  static void fold_part(const Folding<T>& folding, Scratch<T>& scratch, Moments<T>& part, std::int64_t first,
+                        std::int64_t end) {
+    if (sizeof(T) == 4 && folding.kernel.averages) return folding.read_twice(scratch, part, first, end);
+    part.clear();
+    folding(scratch, part, first, end);
   }
 
   // In one variable alone each operation waits for the one before. So eight stretches are read like eight variables,
@@ -171,11 +180,10 @@ class Team {
     T sums[slot_count][stretches], x[Factors<T>::most * stretches];
     Moments<T> all{part.slots, stretches, stretches};
     for (int k = 0; k < slot_count; ++k) all.slot[k] = sums[k];
-    all.clear();
     if (!all.finds_means()) std::fill_n(sums[mean], stretches, part.slot[mean][0]);
     Scratch<T> scratch;
     scratch.x = x;
-    side_by_side(scratch, all, 0, length);
+    fold_part(side_by_side, scratch, all, 0, length);
 
     first += stretches * length;
     const std::int64_t left = end - first < stretches ? end : first;
@@ -195,7 +203,8 @@ class Team {
     const auto column = [&](std::int64_t t) {
       return std::int64_t(double(folding_.data.p) * std::sqrt(double(t) / double(threads_)));
     };
-    folding_.add_columns(worker.scratch, products, worker.moments.leading, column(thread), column(thread + 1));
+    folding_.add_columns(worker.scratch, products, worker.moments.leading, 0, folding_.data.n, column(thread),
+                         column(thread + 1));
   }
 
   Folding<T> folding_;

@@ -678,7 +678,7 @@ TEST(BasicLongSums, KeepTheirDigitsInSinglePrecision) {
         for (int batch = 1; batch <= 3; ++batch) {
           ASSERT_EQ(task.basic_with_arrays(SSEstCentralMoment2 | (matrix ? SSEstCov : 0), method), SSOk);
           EXPECT_EQ(task[SSParAccWeights][0], batch * n);
-          EXPECT_NEAR(task[SSParMeans][0], mean, (method == SSMethodFast ? 1e-6 : 1e-5) * mean);
+          EXPECT_NEAR(task[SSParMeans][0], mean, 1e-6 * mean);
           if (method == SSMethodFast) continue;
           EXPECT_NEAR(task[SSParCentralMoment2][0], variance, 1e-3);
           if (!matrix) continue;
