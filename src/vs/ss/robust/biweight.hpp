@@ -5,6 +5,7 @@
 #include <qor/random.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 namespace qor::vs::ss {
@@ -59,7 +60,7 @@ inline Biweight find_biweight(double p, double breakdown, double alpha) {
   if (!(alpha < 1 - __kaddChi2CDF(p, x * x))) return {0, end};
 
   // And for M, with M + c fixed.
-  double m = std::sqrt(p);
+  double m = std::sqrt(p), earlier = m;
   for (int i = 0; i < 100; ++i) {
     constexpr double step = 1e-4;
     const Biweight now{end - m, m};
@@ -69,6 +70,8 @@ inline Biweight find_biweight(double p, double breakdown, double alpha) {
     const double next = m + h / slope;
     m = next >= end || next <= 0 ? (m + end) / 2 : next;
     if (!(std::abs(h) > near)) return {end - m, m};
+    if (std::abs(m - earlier) < 1e-6) break;  // where there is no M, the steps go round in a circle
+    if (std::has_single_bit(unsigned(i))) earlier = m;
   }
   return {0, end};
 }
