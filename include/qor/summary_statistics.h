@@ -212,7 +212,7 @@ int32_t _kadsSSSort(SSTask* task, uint64_t estimates, uint64_t method, const Thr
 /* Approximate quantiles of data that come in portions of any size: each call adds the task's observations to a summary
    that the task keeps. The one parameter, epsilon, says how far off a quantile may be: by about epsilon times the
    number of observations, in rank. Methods SSMethodStreamAdd and SSMethodStreamAnswer; a last call with 0 observations
-   only answers. */
+   only answers. A call that fails has added nothing. */
 int32_t _kaddSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 /* Forgets the summary. */
@@ -261,9 +261,8 @@ int32_t _kadsSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t meth
    default nearly half); the part of clean data that gets no weight (0.001); the change of the weights at which the
    rounds end (0.001); the most rounds (100). For up to 4 variables the defaults cut off far observations sharply;
    outliers that are only a few deviations off are then handled better with a smaller first parameter, or with no
-   rounds. The covariance grows with the spoiled part: 5 % of far outliers make it 7 % too great for 2 variables, 2 %
-   for
-   20. Basic with the weights that SSMethodOutliers gives is right within 1 %. Method SSMethodRobust. */
+   rounds. The covariance grows with the spoiled part: 5 % of far outliers make it 7 % too great for 2 variables, and
+   2 % for 20. Basic with the weights that SSMethodOutliers gives is right within 1 %. Method SSMethodRobust. */
 int32_t _kaddSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
