@@ -104,6 +104,59 @@ struct Estimates {
   }
 };
 
+// The results of single groups: those with a flag have some, one after the other.
+template <class T>
+class GroupResults {
+ public:
+  // They are there if a flag for every group is; covariances only if they are wanted.
+  std::int32_t find(const SSTask& task, const Groups& groups, bool covariances) {
+    slots_ = Buffer<std::int64_t>({groups.count});
+    if (!slots_) return SSErrorMemory;
+    std::fill_n(slots_.get(), groups.count, none);
+    if (!task.has(SSParGroupSelection)) return SSOk;
+    covariances_ = covariances ? task.array<T>(SSParGroupCov) : nullptr;
+    storage_ = covariances ? task.integer(SSParGroupCovStorage) : 0;
+    return for_flags(task, groups, [&](std::int64_t slot, std::int64_t g) {
+      if (g != none) slots_[g] = slot;
+    });
+  }
+  bool has(std::int64_t g) const { return slots_[g] != none; }
+  Estimates<T> of(const SSTask& task, std::int64_t p, std::int64_t g) const { return at(task, p, slots_[g]); }
+
+  // A group without observations has no mean.
+  void write_empty(const SSTask& task, std::int64_t p, const Groups& groups) const {
+    const auto nothing = [](auto...) { return std::numeric_limits<double>::quiet_NaN(); };
+    for_flags(task, groups, [&](std::int64_t slot, std::int64_t g) {
+      if (g == none) at(task, p, slot).write(task, p, nothing, nothing);
+    });
+  }
+
+ private:
+  static constexpr std::int64_t none = -1;
+
+  // Calls f(slot, g) for the flags that are set; g is none for a group without observations.
+  template <class F>
+  static std::int32_t for_flags(const SSTask& task, const Groups& groups, F f) {
+    std::int64_t slot = 0, g = 0;
+    for (std::uint64_t number = 0; number < groups.numbers; ++number) {
+      const bool present = groups.number(g) == number;
+      const std::int64_t flag = task.integer(SSParGroupSelection, std::int64_t(number));
+      if (flag != 0 && flag != 1) return SSErrorGroupSelection;
+      if (flag) f(slot++, present ? g : none);
+      g += present;
+    }
+    return SSOk;
+  }
+  Estimates<T> at(const SSTask& task, std::int64_t p, std::int64_t slot) const {
+    const std::int64_t size = Symmetric(storage_, p).full() ? p * p : p * (p + 1) / 2;
+    return {task.array<T>(SSParGroupMeans) + slot * p, covariances_ ? covariances_ + slot * size : nullptr, storage_};
+  }
+
+  Buffer<std::int64_t> slots_;
+  T* covariances_ = nullptr;
+  std::int64_t storage_ = 0;
+};
+
 template <class T>
 std::int32_t pooled_covariance(SSTask* task, std::uint64_t estimates, std::uint64_t method,
                                const ThreaderTable* threading) {
@@ -125,51 +178,17 @@ std::int32_t pooled_covariance(SSTask* task, std::uint64_t estimates, std::uint6
   const T* weights = task->array<const T>(SSParWeights);
   Groups groups;
   if (const auto status = groups.find(*task, x.n)) return status;
+  GroupResults<T> results;
+  if (const auto status = results.find(*task, groups, group_cov)) return status;
 
-  // Results are there for the groups with a flag, one after the other.
-  const std::int64_t group_storage = group_cov ? task->integer(SSParGroupCovStorage) : 0;
-  const std::int64_t group_size = Symmetric(group_storage, p).full() ? p * p : p * (p + 1) / 2;
-  const auto results = [&](std::int64_t slot) {
-    T* covariance = group_cov ? task->array<T>(SSParGroupCov) + slot * group_size : nullptr;
-    return Estimates<T>{task->array<T>(SSParGroupMeans) + slot * p, covariance, group_storage};
-  };
-  const Buffer<std::int64_t> slots({groups.count});  // -1: without a flag
-  if (!slots) return SSErrorMemory;
-  std::fill_n(slots.get(), groups.count, -1);
-  // Calls f(slot, g) for the flags that are set; g is -1 for a group without observations.
-  const auto for_flags = [&](auto f) {
-    std::int64_t slot = 0, g = 0;
-    for (std::uint64_t number = 0; number < groups.numbers; ++number) {
-      const bool present = groups.number(g) == number;
-      const std::int64_t flag = task->integer(SSParGroupSelection, std::int64_t(number));
-      if (flag != 0 && flag != 1) return false;
-      if (flag) f(slot++, present ? g : -1);
-      g += present;
-    }
-    return true;
-  };
-  if (task->has(SSParGroupSelection) && !for_flags([&](std::int64_t slot, std::int64_t g) {
-        if (g >= 0) slots[g] = slot;
-      })) {
-    return SSErrorGroupSelection;
-  }
-
-  if (group_mean) {
-    constexpr auto nan = std::numeric_limits<double>::quiet_NaN();
-    for_flags([&](std::int64_t slot, std::int64_t g) {
-      const auto nothing = [](auto...) { return nan; };
-      if (g < 0) results(slot).write(*task, p, nothing, nothing);
-    });
-  }
-
+  // Each thread takes its share of the groups, and these are added up in the order of the threads, so that equal calls
+  // have equal results.
   const std::int64_t threads = p > 10 ? std::min(thread_limit(threading), groups.count) : 1;
   const std::int64_t size = Scatter<T>::size(x), totals_size = Totals::size(p, pooled_cov);
   const Buffer<double> memory({threads, size});
   Buffer<double> totals({threads, totals_size});
   if (!memory || !totals) return SSErrorMemory;
   totals.clear();
-  // Each thread takes its share of the groups, and these are added up in the order of the threads, so that equal calls
-  // have equal results.
   const double steps = double(x.n) * double(p) * double(p + 8) / 4;
   parallel_threads(threading, threads, steps, [&](std::int64_t thread, std::int64_t of) {
     Scatter<T> scatter(x, memory.get() + thread * size);
@@ -177,23 +196,25 @@ std::int32_t pooled_covariance(SSTask* task, std::uint64_t estimates, std::uint6
     for (std::int64_t g = groups.share(thread, of); g < groups.share(thread + 1, of); ++g) {
       scatter.gather(
           [&](auto f) { groups.for_members(g, [&](std::int64_t i) { f(i, weights ? weights[i] : T(1)); }); });
-      if (group_mean && slots[g] >= 0) {
-        results(slots[g]).write(
-            *task, p, [&](std::int64_t j) { return scatter.mean()[j]; },
-            [&](std::int64_t j, std::int64_t k) { return scatter.product(j, k) / scatter.divisor(); });
+      if (group_mean && results.has(g)) {
+        results.of(*task, p, g)
+            .write(
+                *task, p, [&](std::int64_t j) { return scatter.mean()[j]; },
+                [&](std::int64_t j, std::int64_t k) { return scatter.product(j, k) / scatter.divisor(); });
       }
       if (pooled_mean && scatter.weight != 0) total.add(scatter, p, pooled_cov);
     }
   });
-  if (pooled_mean) {
-    for (std::int64_t k = totals_size; k < threads * totals_size; ++k) totals[k % totals_size] += totals[k];
-    const Totals all(totals.get(), p);
-    const Estimates<T> pooled{task->array<T>(SSParPooledMean), pooled_cov ? task->array<T>(SSParPooledCov) : nullptr,
-                              pooled_cov ? task->integer(SSParPooledCovStorage) : 0};
-    pooled.write(
-        *task, p, [&](std::int64_t j) { return all.sums[j] / all.weight; },
-        [&](std::int64_t j, std::int64_t k) { return all.products[j + k * p] / all.divisor; });
-  }
+  if (group_mean) results.write_empty(*task, p, groups);
+  if (!pooled_mean) return SSOk;
+
+  for (std::int64_t k = totals_size; k < threads * totals_size; ++k) totals[k % totals_size] += totals[k];
+  const Totals all(totals.get(), p);
+  const Estimates<T> pooled{task->array<T>(SSParPooledMean), pooled_cov ? task->array<T>(SSParPooledCov) : nullptr,
+                            pooled_cov ? task->integer(SSParPooledCovStorage) : 0};
+  pooled.write(
+      *task, p, [&](std::int64_t j) { return all.sums[j] / all.weight; },
+      [&](std::int64_t j, std::int64_t k) { return all.products[j + k * p] / all.divisor; });
   return SSOk;
 }
 
