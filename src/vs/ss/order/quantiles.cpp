@@ -26,8 +26,10 @@ std::int32_t quantiles(SSTask* task, std::uint64_t estimates, std::uint64_t meth
   const Observations<T> x = check.observations<T>(rows);
   if (check.status || (!quantiles && !order_stats)) return check.status;
 
+  // Finding one quantile is faster than sorting, but not finding several.
+  const bool sorts = order_stats || count > (x.n < 20000 ? 1 : std::int64_t(sizeof(T) / 2));
   return for_selected_variables(*task, x, threading, [&](std::int64_t i, std::int64_t, const Sample<T>& sample) {
-    Ranks<Key<T>> ranks(sample.keys, sample.room, x.n, order_stats || count > std::int64_t(sizeof(T)));
+    Ranks<Key<T>> ranks(sample.keys, sample.room, x.n, sorts);
     for (std::int64_t k = 0; k < count; ++k) {
       task->array<T>(SSParQuantiles)[i * count + k] = quantile(ranks, orders[k], x.n);
     }
