@@ -1,6 +1,6 @@
 // The frame of all vector-math kernels. A kernel is a small struct; the frame runs it over arrays:
 //
-//   struct Inverse : Kernel<double, 2> {       // from doubles to doubles, two registers a step side by side
+//   struct Inverse : Kernel<double> {          // from doubles to doubles
 //     static constexpr float ulp = 0.5;        // largest error in units of the last place, and an argument (or two)
 //     static constexpr double worst = 3;       // that attains it; the accuracy test reads both
 //
@@ -39,7 +39,7 @@ namespace qor::vm {
 
 // The floating-point environment that a kernel computes in. All exceptions are masked; the caller's environment is put
 // back at the end, with the flags of the SSE unit raised meanwhile.
-enum class X87 : std::uint16_t { callers = 0, double_precision = 0x23F, extended_precision = 0x33F };
+enum class X87 { callers, extended_precision };
 enum class Sse {
   by_mode,  // to nearest; subnormal numbers count as zero if the thread's mode says so
   callers,  // the caller's rounding and treatment of subnormal numbers
@@ -50,6 +50,7 @@ struct Environment {
   X87 x87 = X87::callers;
   Sse sse = Sse::by_mode;
 };
+inline constexpr Environment callers_environment{X87::callers, Sse::callers};
 
 template <Environment environment>
 class FloatingPoint {
@@ -60,8 +61,9 @@ class FloatingPoint {
     if constexpr (environment.x87 == X87::callers) {
       if ((x87_ & x87_masks) != x87_masks) load_x87(x87_ | x87_masks);
     } else {
-      constexpr auto wanted = std::uint16_t(environment.x87);
-      if ((x87_ & 0xF3F) != wanted) load_x87((x87_ & 0xF0C0) | wanted);
+      constexpr std::uint16_t precision_and_rounding = 0xF00, extended_to_nearest = 0x300;
+      constexpr std::uint16_t wanted = extended_to_nearest | x87_masks, fields = precision_and_rounding | x87_masks;
+      if ((x87_ & fields) != wanted) load_x87((x87_ & ~fields) | wanted);
     }
     constexpr std::uint32_t sse_masks = 0x1F80, flush = 0x8040, control = 0xFFC0;
     sse_ = _mm_getcsr();
@@ -94,9 +96,13 @@ class FloatingPoint {
   bool x87_changed_ = false, sse_changed_ = false;
 };
 
-// What most kernels begin with: the elements of arguments and results have one type. Others say In, Out and registers
-// (1 if they don't) themselves.
-template <class T, int side_by_side = 1>
+// How many registers a step takes side by side, if a kernel says nothing else: while one chain of operations waits, the
+// others advance.
+template <class T>
+constexpr int usual_registers = std::is_floating_point_v<T> ? 4 : 2;  // a complex vector has two
+
+// What most kernels begin with: the elements of arguments and results have one type. Others say In and Out themselves.
+template <class T, int side_by_side = usual_registers<T>>
 struct Kernel {
   using In = T;
   using Out = T;
@@ -112,9 +118,6 @@ struct Name {
 
 namespace detail {
 
-// What an idle lane of a last, partial group computes with.
-inline constexpr double idle = 0.75;
-
 // An array whose elements lie `increment` apart: One for contiguous ones.
 struct One {
   constexpr operator std::ptrdiff_t() const { return 1; }
@@ -129,9 +132,10 @@ struct Array {
   T& operator[](std::int64_t i) const { return base[i * std::ptrdiff_t(increment)]; }
   operator Array<T, std::ptrdiff_t>() const requires std::is_same_v<Increment, One> { return {base, 1}; }
 
-  // Elements i, i+1, ... in all lanes.
+  // Elements i, i+1, ... in all lanes. Lanes behind `last` repeat it, in strided arrays.
   template <int N>
-  QOR_INLINE void load(std::int64_t i, Vec<Element, N>& x) const {
+  QOR_INLINE void load(std::int64_t i, Vec<Element, N>& x, std::int64_t last = INT64_MAX) const {
+    const auto at = [=](std::int64_t j) { return std::min(j, last); };
     if constexpr (std::is_same_v<Element, float> || std::is_same_v<Element, double>) {
       using Register = typename Vec<Element>::Register;
       constexpr int per = Vec<Element>::lanes;
@@ -140,10 +144,11 @@ struct Array {
         if constexpr (std::is_same_v<Increment, One>) {
           x.v[k] = vm::load(base + j);
         } else {
+          const auto element = [&](int l) { return (*this)[at(j + l)]; };
           if constexpr (per == 4)
-            x.v[k] = Register{(*this)[j], (*this)[j + 1], (*this)[j + 2], (*this)[j + 3]};
+            x.v[k] = Register{element(0), element(1), element(2), element(3)};
           else
-            x.v[k] = Register{(*this)[j], (*this)[j + 1]};
+            x.v[k] = Register{element(0), element(1)};
         }
       });
     } else {  // complex: split into real and imaginary parts
@@ -151,12 +156,12 @@ struct Array {
       repeat<N>([&](auto k) {
         if constexpr (sizeof(Real) == 4) {
           const std::int64_t j = i + k * 4;
-          const __m128 low = pair(j, j + 1), high = pair(j + 2, j + 3);
+          const __m128 low = pair(at(j), at(j + 1)), high = pair(at(j + 2), at(j + 3));
           x.re.v[k] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(2, 0, 2, 0));
           x.im.v[k] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(3, 1, 3, 1));
         } else {
           const std::int64_t j = i + k * 2;
-          const __m128d first = _mm_loadu_pd(parts(j)), second = _mm_loadu_pd(parts(j + 1));
+          const __m128d first = _mm_loadu_pd(parts(at(j))), second = _mm_loadu_pd(parts(at(j + 1)));
           x.re.v[k] = _mm_unpacklo_pd(first, second);
           x.im.v[k] = _mm_unpackhi_pd(first, second);
         }
@@ -221,6 +226,14 @@ constexpr int registers_of = [] {
   if constexpr (requires { K::registers; })
     return K::registers;
   else
+    return usual_registers<typename K::In>;
+}();
+// How many registers `wide` takes side by side.
+template <class K>
+constexpr int wide_registers_of = [] {
+  if constexpr (requires { K::wide_registers; })
+    return K::wide_registers;
+  else
     return 1;
 }();
 template <class K>
@@ -237,7 +250,8 @@ using Indices = std::make_index_sequence<count>;
 // Calls f(arguments..., results...) with the elements of two arrays.
 template <class F, class X, std::size_t I, class Y, std::size_t O>
 QOR_INLINE decltype(auto) spread(F&& f, const std::array<X, I>& x, std::array<Y, O>& y) {
-  return [&]<std::size_t... i, std::size_t... o>(std::index_sequence<i...>, std::index_sequence<o...>)->decltype(auto) {
+  return [&]<std::size_t... i, std::size_t... o>(std::index_sequence<i...>, std::index_sequence<o...>)
+      QOR_INLINE_LAMBDA->decltype(auto) {
     return f(x[i]..., y[o]...);
   }
   (Indices<I>{}, Indices<O>{});
@@ -251,19 +265,19 @@ constexpr bool has_vector = requires(const K& k, Vec<typename K::In> x, Vec<type
   requires(O != 2 || requires { k.vector(x, y, y); });
 };
 
-template <class T>
-QOR_INLINE T get(const Vec<T>& x, int lane) {
+template <class T, int N>
+QOR_INLINE T get(const Vec<T, N>& x, int lane) {
   if constexpr (requires { x.re; })
-    return {x.re.v[0][lane], x.im.v[0][lane]};
+    return {get(x.re, lane), get(x.im, lane)};
   else
-    return x.v[0][lane];
+    return x.v[lane / Vec<T>::lanes][lane % Vec<T>::lanes];
 }
-template <class T>
-QOR_INLINE void set(Vec<T>& x, int lane, T value) {
+template <class T, int N>
+QOR_INLINE void set(Vec<T, N>& x, int lane, std::type_identity_t<T> value) {
   if constexpr (requires { x.re; })
-    x.re.v[0][lane] = value.real(), x.im.v[0][lane] = value.imag();
+    set(x.re, lane, value.real()), set(x.im, lane, value.imag());
   else
-    x.v[0][lane] = value;
+    x.v[lane / Vec<T>::lanes][lane % Vec<T>::lanes] = value;
 }
 
 // Lets `lane` finish element i and reports it if it failed; y ends as what belongs into the caller's array.
@@ -292,59 +306,73 @@ void finish(const K& k, std::int64_t i, const std::array<typename K::In, I>& x, 
   }
 }
 
-// Elements [i, end) of n, with all that the hot loop leaves out: flagged lanes and partial groups. Goes on while it
-// meets flagged lanes, since they often come together, and returns where it stopped. The kernel comes by value, so that
-// the hot loop's own can stay in registers.
-template <class K, Name name, std::size_t I, std::size_t O>
-[[gnu::noinline]] std::int64_t carefully(const K k, std::int64_t i, std::int64_t end, std::int64_t n,
-                                         const std::array<Strided<const typename K::In>, I> a,
-                                         const std::array<Strided<typename K::Out>, O> r) {
+// A step of some registers with all that the hot loop leaves out: flagged lanes, and with one register a partial group.
+// Returns whether it met flagged lanes.
+template <class K, Name name, int registers, std::size_t I, std::size_t O>
+QOR_INLINE bool careful_step(const K& k, std::int64_t i, std::int64_t n,
+                             const std::array<Strided<const typename K::In>, I>& a,
+                             const std::array<Strided<typename K::Out>, O>& r) {
   using In = typename K::In;
   using Out = typename K::Out;
-  constexpr int lanes = Vec<In>::lanes;
-  bool more = false;
-  for (; i < end || (more && i < n); i += lanes) {
-    const int live = n - i < lanes ? int(n - i) : lanes;
-    std::array<Vec<In>, I> x{};
-    std::array<Vec<Out>, O> y;
-    if (live == lanes) {
-      repeat<I>([&](auto j) { a[j].load(i, x[j]); });
-    } else {
-      repeat<lanes>([&](auto l) {
-        for (std::size_t j = 0; j < I; ++j) set<In>(x[j], l, l < live ? a[j][i + l] : In(idle));
-      });
-    }
-    const auto vector = [&](auto&&... all) QOR_INLINE_LAMBDA { return k.vector(all...); };
-    if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
-      spread(vector, x, y);
-    } else {
-      const auto mask = spread(vector, x, y);
-      more = any(mask);
-      const auto wide = [&](auto&... all) {
-        if constexpr (requires { k.wide(mask, all...); })
-          return more ? k.wide(mask, all...) : mask;
-        else
-          return mask;
-      };
-      unsigned flagged = lane_bits(spread(wide, x, y)) & ((1u << live) - 1);
-      for (; flagged; flagged &= flagged - 1) {
-        const int l = __builtin_ctz(flagged);
+  constexpr int lanes = Vec<In, registers>::lanes;
+  const int live = registers == 1 && n - i < lanes ? int(n - i) : lanes;
+  std::array<Vec<In, registers>, I> x;
+  std::array<Vec<Out, registers>, O> y;
+  repeat<I>([&](auto j) { a[j].load(i, x[j], n - 1); });
+  bool flagged = false;
+  const auto vector = [&](auto&&... all) QOR_INLINE_LAMBDA { return k.vector(all...); };
+  if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
+    spread(vector, x, y);
+  } else {
+    const auto mask = spread(vector, x, y);
+    flagged = any(mask);
+    const auto wide = [&](auto&... all) {
+      if constexpr (requires { k.wide(mask, all...); })
+        return flagged ? k.wide(mask, all...) : mask;
+      else
+        return mask;
+    };
+    if (unsigned left = lane_bits(spread(wide, x, y)) & ((1u << live) - 1)) {
+      const auto from = x;  // copies whose lanes can be picked, so that x and y needn't lie in memory
+      auto to = y;
+      for (; left; left &= left - 1) {
+        const int l = __builtin_ctz(left);
         std::array<In, I> arguments;
         std::array<Out, O> results;
-        for (std::size_t j = 0; j < I; ++j) arguments[j] = get(x[j], l);
-        for (std::size_t j = 0; j < O; ++j) results[j] = get(y[j], l);
+        for (std::size_t j = 0; j < I; ++j) arguments[j] = get(from[j], l);
+        for (std::size_t j = 0; j < O; ++j) results[j] = get(to[j], l);
         finish<K, name, I, O>(k, i + l, arguments, results, a, r);
-        for (std::size_t j = 0; j < O; ++j) set(y[j], l, results[j]);
+        for (std::size_t j = 0; j < O; ++j) set(to[j], l, results[j]);
       }
+      y = to;
     }
-    if (live == lanes) {
-      repeat<O>([&](auto j) { r[j].store(i, y[j]); });
+  }
+  if (live == lanes) {
+    repeat<O>([&](auto j) { r[j].store(i, y[j]); });
+  } else {
+    repeat<lanes>([&](auto l) {
+      if (l < live) {
+        for (std::size_t j = 0; j < O; ++j) r[j][i + l] = get(y[j], l);
+      }
+    });
+  }
+  return flagged;
+}
+
+// Elements [i, end) of n. Goes on while it meets flagged lanes, since they often come together, and returns where it
+// stopped. The kernel comes by value, so that the hot loop's own can stay in registers.
+template <class K, Name name, std::size_t I, std::size_t O>
+[[gnu::noinline]] std::int64_t carefully(const K k, std::int64_t i, std::int64_t end, std::int64_t n,
+                                         const std::array<Strided<const typename K::In>, I>& a,
+                                         const std::array<Strided<typename K::Out>, O>& r) {
+  constexpr int lanes = Vec<typename K::In>::lanes, registers = wide_registers_of<K>;
+  for (bool more = false; i < end || (more && i < n);) {
+    if (registers > 1 && n - i >= registers * lanes) {
+      more = careful_step<K, name, registers, I, O>(k, i, n, a, r);
+      i += registers * lanes;
     } else {
-      repeat<lanes>([&](auto l) {
-        if (l < live) {
-          for (std::size_t j = 0; j < O; ++j) r[j][i + l] = get(y[j], l);
-        }
-      });
+      more = careful_step<K, name, 1, I, O>(k, i, n, a, r);
+      i += lanes;
     }
   }
   return i;
@@ -363,26 +391,31 @@ template <class K, Name name, class A, std::size_t I, class R, std::size_t O, cl
   for (std::size_t j = 0; j < O; ++j) any_r[j] = r[j];
 
   if constexpr (has_vector<K, I, O>) {
-    constexpr int registers = registers_of<K>, lanes = registers * Vec<In>::lanes;
     const auto vector = [&](auto&&... all) QOR_INLINE_LAMBDA { return k.vector(all...); };
     std::int64_t i = 0;
-    while (n - i >= lanes) {
-      bool flagged = false;
-      // No call in this loop: the constants stay in registers.
-      for (; n - i >= lanes; i += lanes) {
-        std::array<Vec<In, registers>, I> x;
-        std::array<Vec<Out, registers>, O> y;
-        repeat<I>([&](auto j) { a[j].load(i, x[j]); });
-        if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
-          spread(vector, x, y);
-        } else if (any(spread(vector, x, y))) [[unlikely]] {
-          flagged = true;
-          break;
+    const auto in_steps = [&](auto registers) QOR_INLINE_LAMBDA {
+      constexpr int lanes = registers * Vec<In>::lanes;
+      const std::int64_t last = n - lanes;
+      while (i <= last) {
+        bool flagged = false;
+        // No call in this loop: the constants stay in registers.
+        for (; i <= last; i += lanes) {
+          std::array<Vec<In, registers>, I> x;
+          std::array<Vec<Out, registers>, O> y;
+          repeat<I>([&](auto j) { a[j].load(i, x[j]); });
+          if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
+            spread(vector, x, y);
+          } else if (any(spread(vector, x, y))) [[unlikely]] {
+            flagged = true;
+            break;
+          }
+          repeat<O>([&](auto j) { r[j].store(i, y[j]); });
         }
-        repeat<O>([&](auto j) { r[j].store(i, y[j]); });
+        if (flagged) i = carefully<K, name, I, O>(k, i, i + lanes, n, any_a, any_r);
       }
-      if (flagged) i = carefully<K, name, I, O>(k, i, i + lanes, n, any_a, any_r);
-    }
+    };
+    in_steps(std::integral_constant<int, registers_of<K>>());
+    if constexpr (registers_of < K >> 1) in_steps(std::integral_constant<int, 1>());
     if (i < n) carefully<K, name, I, O>(k, i, n, n, any_a, any_r);
   } else {
     for (std::int64_t i = 0; i < n; ++i) {
@@ -409,6 +442,32 @@ constexpr Array<T, One> dense(T* base) {
 template <class T>
 constexpr Strided<T> strided(T* base, int increment) {
   return {base, increment};
+}
+
+// K with one number in place of its first or second array.
+template <class K, bool first>
+struct WithNumber : K {
+  typename K::In number;
+  explicit WithNumber(typename K::In number) : number(number) {}
+  QOR_INLINE void vector(auto x, auto& r) const {
+    const decltype(x) same(number);
+    first ? K::vector(same, x, r) : K::vector(x, same, r);
+  }
+};
+// An array and a number that increment 0 repeats: for kernels that only compute, loads would take most of the time.
+// Returns false where that isn't asked for.
+template <class K>
+bool call_with_number(int n, const typename K::In* a, int inca, const typename K::In* b, int incb, typename K::Out* r,
+                      int incr) {
+  constexpr bool computes_only = std::is_floating_point_v<typename K::In> && !requires { &K::lane; };
+  if constexpr (computes_only) {
+    if (n <= 0 || incr != 1) return false;
+    if (inca == 1 && incb == 0)
+      return call<WithNumber<K, false>>(n, std::array{dense(a)}, std::array{dense(r)}, *b), true;
+    if (inca == 0 && incb == 1)
+      return call<WithNumber<K, true>>(n, std::array{dense(b)}, std::array{dense(r)}, *a), true;
+  }
+  return false;
 }
 
 // The slot through which a strided kernel of these levels enters the unit kernel when all increments are 1.
@@ -481,6 +540,7 @@ constexpr bool enters_unit_kernel = !requires {
                                              int incr) {                                                           \
     using namespace qor::vm::detail;                                                                               \
     QOR_ENTER_UNIT(function, levels, K, inca == 1 && incb == 1 && incr == 1, (n, a, b, r))                         \
+    if (call_with_number<K>(n, a, inca, b, incb, r, incr)) return;                                                 \
     call<K, name>(n, std::array{strided(a, inca), strided(b, incb)}, std::array{strided(r, incr)});                \
   }
 #define QOR_TWO_RESULTS_UNIT(function, levels, K)                                            \

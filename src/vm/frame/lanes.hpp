@@ -62,7 +62,7 @@ using ProcessorOf = Processor<std::conditional_t<sizeof(T) == 4, float, double>>
 // Calls f with std::integral_constant 0 .. count-1.
 template <int count, class F>
 QOR_INLINE constexpr void repeat(F&& f) {
-  [&]<int... i>(std::integer_sequence<int, i...>) { (f(std::integral_constant<int, i>{}), ...); }
+  [&]<int... i>(std::integer_sequence<int, i...>) QOR_INLINE_LAMBDA { (f(std::integral_constant<int, i>{}), ...); }
   (std::make_integer_sequence<int, count>{});
 }
 
@@ -85,7 +85,9 @@ struct Vec {
   // Applies f to each register of the vectors given.
   template <class F, class... A>
   QOR_INLINE static Vec map(F f, const A&... a) {
-    return [&]<int... i>(std::integer_sequence<int, i...>) { return Vec(Register(apply<i>(f, a...))...); }
+    return [&]<int... i>(std::integer_sequence<int, i...>) QOR_INLINE_LAMBDA {
+      return Vec(Register(apply<i>(f, a...))...);
+    }
     (std::make_integer_sequence<int, N>{});
   }
 
@@ -533,6 +535,27 @@ QOR_INLINE V in_step(V a) {
     if constexpr (V::registers == 4) asm("" : "+x"(a.v[0]), "+x"(a.v[1]), "+x"(a.v[2]), "+x"(a.v[3]));
   }
   return a;
+}
+
+template <class T>
+inline constexpr T infinity = std::numeric_limits<T>::infinity();
+
+// 2^exponent, where that is a normal number.
+template <class T = double>
+constexpr T power_of_two(int exponent) {
+  using Bits = IntegerOf<T>;
+  return std::bit_cast<T>(Bits(exponent + std::numeric_limits<T>::max_exponent - 1)
+                          << (std::numeric_limits<T>::digits - 1));
+}
+
+// Added to a number that is not too large, this leaves the nearest integer in the low bits of the sum.
+template <class T>
+inline constexpr T integer_shifter = sizeof(T) == 4 ? T(0x1.8p23) : T(0x1.8p52);
+
+// Changes the sign of x where that of `sign` is set.
+template <class T, int N>
+QOR_INLINE Vec<T, N> change_sign(Vec<T, N> x, std::type_identity_t<Vec<T, N>> sign) {
+  return x ^ sign_of(sign);
 }
 
 // c0 + x (c1 + x (c2 + ...)), each step a product and a sum.

@@ -5,32 +5,32 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Add : Kernel<T, 2> {
+struct Add : Kernel<T> {
   QOR_INLINE static void vector(auto a, auto b, auto& r) { r = a + b; }
 };
 template <class T>
-struct Sub : Kernel<T, 2> {
+struct Sub : Kernel<T> {
   QOR_INLINE static void vector(auto a, auto b, auto& r) { r = a - b; }
 };
 template <class T>
-struct Mul : Kernel<T, 2> {
+struct Mul : Kernel<T> {
   QOR_INLINE static void vector(auto a, auto b, auto& r) { r = a * b; }
 };
 template <class T>
-struct Sqr : Kernel<T, 2> {
+struct Sqr : Kernel<T> {
   QOR_INLINE static void vector(auto x, auto& r) { r = x * x; }
 };
 
 template <class T>
-struct Abs : Kernel<T, 2> {
+struct Abs : Kernel<T> {
   QOR_INLINE static void vector(auto x, auto& r) { r = abs(x); }
 };
 struct AbsFloat : Abs<float> {
-  static constexpr Environment environment{X87::callers, Sse::callers};
+  static constexpr Environment environment = callers_environment;
 };
 // x times 1.0 with the sign of x: a NaN keeps its sign and becomes quiet.
-struct AbsDouble : Kernel<double, 2> {
-  static constexpr Environment environment{X87::callers, Sse::callers};
+struct AbsDouble : Kernel<double> {
+  static constexpr Environment environment = callers_environment;
   QOR_INLINE static void vector(auto x, auto& r) { r = x * (sign_of(x) | 1.0); }
 };
 

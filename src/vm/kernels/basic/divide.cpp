@@ -7,8 +7,6 @@
 namespace qor::vm {
 namespace {
 
-constexpr Environment callers_environment{X87::double_precision, Sse::callers};
-
 // Lanes of d whose reciprocal the estimate cannot give: from 2^126 (1 - 1.5 * 2^-12) on it may come out as zero.
 template <int N>
 auto beyond_estimate(Vec<float, N> d) {
@@ -32,7 +30,7 @@ Vec<float, N> reciprocal(Vec<float, N> d) {
 
 constexpr float estimated_ulp = 6200, refined_ulp = 4;  // 1.5 * 2^-12 of the value, and what the step leaves of it
 
-struct InvFloat : Kernel<float, 2> {};
+struct InvFloat : Kernel<float> {};
 template <bool refined>
 struct InvEstimated : InvFloat {
   static constexpr float ulp = refined ? refined_ulp : estimated_ulp;
@@ -55,7 +53,7 @@ struct InvExactFloat : InvFloat {
   static int lane(float, float&) { return ZEM_SINGULARITY; }
 };
 template <class T>
-struct InvExact : Kernel<T, 2> {
+struct InvExact : Kernel<T> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = T(1) / x;
     return x == T(0);
@@ -63,7 +61,7 @@ struct InvExact : Kernel<T, 2> {
   static int lane(T, T&) { return ZEM_SINGULARITY; }
 };
 
-struct DivFloat : Kernel<float, 2> {};
+struct DivFloat : Kernel<float> {};
 template <bool refined>
 struct DivEstimated : DivFloat {
   static constexpr float ulp = refined ? refined_ulp + 1 : estimated_ulp;
@@ -86,7 +84,7 @@ struct DivExactFloat : DivFloat {
   static int lane(float, float, float&) { return ZEM_SINGULARITY; }
 };
 template <class T>
-struct DivExact : Kernel<T, 2> {
+struct DivExact : Kernel<T> {
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = a / b;
     return b == T(0);
@@ -117,7 +115,7 @@ auto beyond_fraction_reciprocal(Vec<double, N> d) {
 }
 
 template <class T>
-struct LinearFraction : Kernel<T, 2> {
+struct LinearFraction : Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 6 : 1 << 20;
   static constexpr Environment environment{X87::callers, sizeof(T) == 4 ? Sse::by_mode : Sse::plain};
   T scalea, shifta, scaleb, shiftb;

@@ -8,7 +8,7 @@ namespace {
 
 // By the processor's rounding instruction. Rint and NearbyInt round as the environment does, always to nearest even.
 template <class T, int control>
-struct RoundTo : Kernel<T, 2> {
+struct RoundTo : Kernel<T> {
   QOR_INLINE static void vector(auto x, auto& r) { r = round_to_integral<control>(x); }
 };
 template <class T>
@@ -36,7 +36,7 @@ struct Round : Kernel<T, 2> {
   }
 };
 struct RoundFloat : Round<float, _MM_FROUND_NO_EXC> {
-  static constexpr Environment environment{X87::callers, Sse::callers};
+  static constexpr Environment environment = callers_environment;
 };
 
 // x - trunc(x) with the sign of x, also when it is zero.
@@ -50,7 +50,7 @@ T fraction_of_special(T x) {
 }
 
 template <class T>
-struct Frac : Kernel<T, 2> {
+struct Frac : Kernel<T> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = fraction(x, round_to_integral<_MM_FROUND_TO_ZERO>(x));
     return not_finite(x);
@@ -59,7 +59,7 @@ struct Frac : Kernel<T, 2> {
 };
 
 template <class T>
-struct Modf : Kernel<T, 2> {
+struct Modf : Kernel<T> {
   QOR_INLINE static auto vector(auto x, auto& whole, auto& part) {
     whole = round_to_integral<_MM_FROUND_TO_ZERO>(x);
     part = fraction(x, whole);

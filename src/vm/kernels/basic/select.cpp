@@ -8,7 +8,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct CopySign : Kernel<T, 2> {
+struct CopySign : Kernel<T> {
   QOR_INLINE static void vector(auto a, auto b, auto& r) { r = copysign(a, b); }
 };
 
@@ -52,7 +52,7 @@ struct NextAfter : Kernel<T, 2> {
 
 // a - b where it is positive, else +0; a NaN stays one, b's before a's.
 template <class T>
-struct Fdim : Kernel<T, 2> {
+struct Fdim : Kernel<T> {
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = as<T>(b < a) & (a - b);
     return not_finite(a) | not_finite(b);
@@ -67,7 +67,7 @@ struct Fdim : Kernel<T, 2> {
 
 // The larger or smaller of two. A NaN gives way to a number; of two NaNs b's remains.
 template <class T>
-struct Extreme : Kernel<T, 2> {
+struct Extreme : Kernel<T> {
   static void lane(T a, T b, T& r) {
     // The product makes a signalling NaN quiet and, where subnormal numbers count as zero, a subnormal one zero.
     if (std::isnan(a))
@@ -93,6 +93,7 @@ struct Fmin : Extreme<T> {
 // By magnitude; the greater (MaxMag) or lesser (MinMag) value of two as large, a when they compare equal.
 template <class T>
 struct MaxMag : Extreme<T> {
+  static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = select(abs(a) == abs(b), max(b, a), select(abs(b) < abs(a), a, b));
     return not_finite(a) | not_finite(b);
@@ -100,6 +101,7 @@ struct MaxMag : Extreme<T> {
 };
 template <class T>
 struct MinMag : Extreme<T> {
+  static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = select(abs(a) == abs(b), min(b, a), select(abs(a) < abs(b), a, b));
     return not_finite(a) | not_finite(b);

@@ -34,7 +34,7 @@ using Sub = Sum<T, true>;
 
 template <class T>
 struct Conj : Kernel<std::complex<T>> {
-  static constexpr Environment environment = {.sse = Sse::callers};
+  static constexpr Environment environment = callers_environment;
   static constexpr bool always_strided = true;
   QOR_INLINE static void vector(auto a, auto& r) { r.re = a.re, r.im = -a.im; }
 };

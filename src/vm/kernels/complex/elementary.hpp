@@ -67,7 +67,6 @@ struct Elementary {
   using Out = In;
   static constexpr Environment environment = {X87::extended_precision, sse};
   static constexpr float ulp = 0.51f;  // of either part
-  static constexpr int registers = sizeof(T) == 4 ? 1 : 2;
 
   QOR_INLINE static auto vector(auto a, auto& r) {
     const auto x = as_doubles(a.re), y = as_doubles(a.im);

@@ -19,8 +19,6 @@ struct Parts {
   R re, im;
 };
 
-template <class R>
-constexpr R infinity = std::numeric_limits<R>::infinity();
 // The NaN x with its sign and digits, or another where x is none.
 template <class R>
 R nan_of(R x, R other = std::numeric_limits<R>::quiet_NaN()) {

@@ -33,7 +33,6 @@ struct AbsDouble {
   using In = std::complex<double>;
   using Out = double;
   static constexpr Environment environment = {X87::extended_precision, Sse::plain};
-  static constexpr int registers = 2;
 
   QOR_INLINE static auto vector(auto a, auto& r) {
     using V = decltype(a.re);

@@ -10,7 +10,6 @@ struct Power {
   using In = std::complex<T>;
   using Out = In;
   static constexpr Environment environment = {X87::extended_precision, exact_sums<T>};
-  static constexpr int registers = sizeof(T) == 4 ? 1 : 2;
   static constexpr bool always_strided = true;
 
   // The product of b and ln a, whose parts may be vectors or numbers.

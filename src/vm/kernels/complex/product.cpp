@@ -85,7 +85,6 @@ struct FastProduct : ProductBase<T, by_conj, Form::fast> {
   using Complex = std::complex<T>;
   using Exact =
       std::conditional_t<sizeof(T) == 4, ProductFloat<by_conj, Form::fast>, ProductDouble<by_conj, Form::fast>>;
-  static constexpr int registers = 2;
 
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     using V = decltype(a.re);

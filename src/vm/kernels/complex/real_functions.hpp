@@ -36,7 +36,7 @@ template <class R>
 QOR_INLINE HalfPowers<R> half_powers(VectorOf<R> x) {
   using V = VectorOf<R>;
   // x = n ln 2 / 256 + r + low
-  constexpr double shifter = 0x1.8p52;
+  constexpr double shifter = integer_shifter<double>;
   const V shifted = x * 0x1.71547652b82fep8 + shifter, n = shifted - shifter;
   const V first = x - n * 0x1.62e42fefap-9, second = n * 0x1.cf79abc9e3b3ap-48, r = first - second, z = r * r;
   const V even = z * (0.5 + z * (1 / 24.));
@@ -126,8 +126,9 @@ QOR_INLINE R angle(R y, R x) {
   using V = VectorOf<R>;
   const auto steep = leading(y) > leading(x);
   const R n = select(steep, x, y), d = select(steep, y, x);
-  const V shifted = leading(n) / leading(d) * 64.0 + 0x1.8p52;
-  const R tangent = number<R>((shifted - 0x1.8p52) * (1 / 64.)), rest = (n - d * tangent) / (d + n * tangent);
+  const V shifted = leading(n) / leading(d) * 64.0 + integer_shifter<double>;
+  const R tangent = number<R>((shifted - integer_shifter<double>)*(1 / 64.)),
+          rest = (n - d * tangent) / (d + n * tangent);
   const V t = leading(rest), z = t * t, series = polynomial(z, -1 / 3., 1 / 5., -1 / 7., 1 / 9.) * z * t;
   const auto [high, low] = gather_pairs(tables::atan_64, as<std::uint64_t>(shifted) & 127);
   R result;

@@ -65,11 +65,6 @@ QOR_INLINE Pair<V> sqrt(Pair<V> a) {
   const V rest = ((a.high - square) - product_error(root, root, square)) + a.low;
   return ordered_sum(root, rest * (0.5 / (root + 0x1p-500)));  // a root of zero has no rest
 }
-// Changes the sign of x where that of `sign` is set.
-template <class V>
-QOR_INLINE V change_sign(V x, V sign) {
-  return x ^ sign_of(sign);
-}
 template <class V>
 QOR_INLINE Pair<V> change_sign(Pair<V> x, V sign) {
   return {change_sign(x.high, sign), change_sign(x.low, sign)};

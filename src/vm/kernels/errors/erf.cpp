@@ -5,7 +5,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Erf : Kernel<T, 2> {
+struct Erf : Kernel<T> {
   static constexpr T last = sizeof(T) == 4 ? T(3.9296875) : T(5.9921875);  // the last node, where erf is 1
 
   // |x| from its node. A NaN stays in d.

@@ -8,7 +8,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct ErfInv : Kernel<T, 2> {
+struct ErfInv : Kernel<T> {
   static constexpr Environment environment = {.x87 = X87::extended_precision};
 
   // Tiny numbers and those from 1 on.

@@ -57,7 +57,6 @@ QOR_INLINE Vec<T, N> by_parts(const T (*table)[width], Vec<T, N> x) {
 template <class Function>
 struct Double : Kernel<double> {
   static constexpr float ulp = 0.51;
-  static constexpr int registers = 2;
   static constexpr Environment environment = {.x87 = X87::extended_precision};
 
   template <int N>
@@ -168,7 +167,7 @@ struct FloatInverse : Kernel<float> {
 template <class Function>
 struct Float : FloatInverse<Function> {
   static constexpr float ulp = 0.501;
-  static constexpr Environment environment = {X87::double_precision, Sse::callers};
+  static constexpr Environment environment = callers_environment;
   template <int N>
   QOR_INLINE static auto vector(Vec<float, N> x, Vec<float, N>& r) {
     r = by_doubles<Function>(x);
@@ -179,7 +178,6 @@ struct Float : FloatInverse<Function> {
 template <class Function>
 struct StridedFloat : FloatInverse<Function> {
   static constexpr float ulp = 0.502;
-  static constexpr int registers = 2;
   template <int N>
   QOR_INLINE static auto vector(Vec<float, N> x, Vec<float, N>& r) {
     r = by_parts<Function, 8>(Function::float_table, x);

@@ -71,7 +71,6 @@ struct Erfcx : Function {
   using T = typename Function::T;
   using In = T;
   using Out = T;
-  static constexpr int registers = 4;
 
   template <int N>
   QOR_INLINE static void vector(Vec<T, N> x, Vec<T, N>& r) {

@@ -16,7 +16,7 @@ namespace qor::vm {
 // What the kernels of one function share. The function gives `whole` and `end`: from there on results are 0,
 // but for `area_at_end`.
 template <class Function, class T>
-struct Tail : Kernel<T, 2> {
+struct Tail : Kernel<T> {
   QOR_INLINE static auto argument(auto x) {
     if constexpr (Function::whole == 2)
       return x;
@@ -28,9 +28,9 @@ struct Tail : Kernel<T, 2> {
   // The area beyond y from the one beyond |y|: for a negative y, the rest of the whole.
   template <int scale, int N>
   QOR_INLINE static Vec<T, N> result(Vec<T, N> x, Vec<T, N> area) {
-    constexpr T half = power(scale) * Function::whole / 2;
+    constexpr T half = power_of_two<T>(scale) * Function::whole / 2;
     const auto sign = sign_of(argument(x));
-    return (area + ((sign | half) - half)) * (sign | power(-scale));
+    return (area + ((sign | half) - half)) * (sign | power_of_two<T>(-scale));
   }
 
   static int lane(T x, T& r) {
@@ -42,12 +42,6 @@ struct Tail : Kernel<T, 2> {
       return ZEM_OK;
     }
     return std::isfinite(x) ? ZEM_UNDERFLOW : ZEM_OK;
-  }
-
- private:
-  static constexpr T power(int exponent) {
-    constexpr int bias = std::numeric_limits<T>::max_exponent - 1, digits = std::numeric_limits<T>::digits - 1;
-    return std::bit_cast<T>(IntegerOf<T>(bias + exponent) << digits);
   }
 };
 

@@ -4,7 +4,7 @@
 namespace qor::vm {
 namespace {
 
-struct ExpDouble : Kernel<double, 2> {
+struct ExpDouble : Kernel<double> {
   // Results up to 708.396 in size are normal numbers.
   static auto unusual(auto x) { return outside(abs(x), 0, 0x1.6232bp9); }
   static int lane(double x, double& r) { return exp_lane(x, r); }
@@ -52,7 +52,7 @@ struct ExpDoubleFast : ExpDouble {
 constexpr float largest = 88.7228317f, least_normal = -87.3365402f, least = -103.972076f;
 constexpr float log2_e = 1.44269502f, ln2_high = 0x1.62e4p-1f, ln2_low = 0x1.7f7d1cp-20f;
 
-struct ExpFloat : Kernel<float, 2> {
+struct ExpFloat : Kernel<float> {
   static auto unusual(auto x) { return outside(abs(x), 0, 87.3365479f); }
 };
 
@@ -88,12 +88,11 @@ struct ExpFloatPlain : ExpFloat {
     const float p =
         polynomial(rest, 1.00000012f, 1.00000012f, 0.499988705f, 0.166663259f, 0.0419175252f, 0.00838111248f);
     const int k = std::int16_t(std::bit_cast<std::uint32_t>(shifted));
-    const auto power = [](int exponent) { return std::bit_cast<float>(std::uint32_t(exponent + 127) << 23); };
     if (x < least_normal) {
-      r = p * power(k + 60) * 0x1p-60f;
+      r = p * power_of_two<float>(k + 60) * 0x1p-60f;
       return ZEM_UNDERFLOW;
     }
-    r = k < 128 ? p * power(k) : p * power(127) * 2;
+    r = k < 128 ? p * power_of_two<float>(k) : p * power_of_two<float>(127) * 2;
     return ZEM_OK;
   }
 };

@@ -10,10 +10,6 @@
 
 namespace qor::vm {
 
-// Added to a small number, this leaves the nearest integer in the low bits of the sum.
-template <class T>
-inline constexpr T integer_shifter = sizeof(T) == 4 ? T(0x1.8p23) : T(0x1.8p52);
-
 // j and the power 2^m for N = 2^bits, from the sum that holds n in its low bits.
 template <int bits, class T, int N>
 QOR_INLINE auto table_index(Vec<T, N> shifted) {
@@ -31,10 +27,6 @@ template <int bits, class T, int N>
 QOR_INLINE Vec<T, N> from_pairs(const T (*table)[2], Vec<T, N> p, Vec<T, N> shifted) {
   const auto [high, low] = gather_pairs(table, table_index<bits>(shifted));
   return times_power<bits>((p * high + low) + high, shifted);
-}
-
-inline double power_of_two(std::uint32_t biased_exponent) {
-  return std::bit_cast<double>(std::uint64_t{biased_exponent} << 52);
 }
 
 // e^x or 10^x for any double, to 0.51 units in the last place. The base says how many 64ths of a doubling make one unit
@@ -60,18 +52,16 @@ int exponential(double x, double& r) {
   const double shifted = x * Base::steps + integer_shifter<double>, n = shifted - integer_shifter<double>;
   const double p = Base::less_one((x - n * Base::step_high) - n * Base::step_low);
   const auto bits = std::bit_cast<std::uint64_t>(shifted);
-  const std::uint32_t m = std::uint32_t(bits) >> 6;
+  const int m = std::int32_t(bits) >> 6;
   const auto [high, relative_low] = tables::exp2_relative_64[bits & 63];
   const double rest = (p + relative_low) * high;
   if (x >= Base::least_normal) {
-    const std::uint32_t exponent = (m + 1023) & 0x7FF;
-    r = exponent != 0x7FF ? (high + rest) * power_of_two(exponent) : (high + rest) * 0x1p1023 * 2;
+    r = m < 1024 ? (high + rest) * power_of_two(m) : (high + rest) * 0x1p1023 * 2;
     return ZEM_OK;
   }
   // The sum is formed 2^60 times too large and split, so that it is rounded only once, when it becomes subnormal.
-  const std::uint32_t exponent = (m + 1083) & 0x7FF;
-  const double a = high * power_of_two(exponent), b = rest * power_of_two(exponent), sum = a + b;
-  if (exponent > 50) {
+  const double a = high * power_of_two(m + 60), b = rest * power_of_two(m + 60), sum = a + b;
+  if (m > -1033) {
     const double shift = sum * 0x1.8p32, head = (sum + shift) - shift, tail = (b + (a - sum)) + (sum - head);
     r = head * 0x1p-60 + tail * 0x1p-60;
   } else {

@@ -28,19 +28,18 @@ int exp2_lane(double x, double& r) {
   }
   const double shifted = x + shifter_64ths, p = power_less_one(x - (shifted - shifter_64ths));
   const auto bits = std::bit_cast<std::uint64_t>(shifted);
-  const std::uint32_t m = std::uint32_t(bits) >> 6;
+  const int m = std::int32_t(bits) >> 6;
   const auto [high, relative_low] = tables::exp2_relative_64[bits & 63];
   const double y = (p + relative_low) * high + high;
   if (x < -1022) {
-    r = y * power_of_two((m + 1123) & 0x7FF) * 0x1p-100;
+    r = y * power_of_two(m + 100) * 0x1p-100;
     return ZEM_UNDERFLOW;
   }
-  const std::uint32_t exponent = (m + 1023) & 0x7FF;
-  r = exponent != 0x7FF ? y * power_of_two(exponent) : y * 0x1p1023 * 2;
+  r = m < 1024 ? y * power_of_two(m) : y * 0x1p1023 * 2;
   return ZEM_OK;
 }
 
-struct Exp2Double : Kernel<double, 2> {
+struct Exp2Double : Kernel<double> {
   static constexpr float ulp = 0.53;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x + shifter_64ths;
@@ -63,7 +62,7 @@ struct Exp2Float : Kernel<float, 2> {
   static int lane(float x, float& r) { return exponential<exp2_lane>(x, r, -126); }
 };
 
-struct Exp10Double : Kernel<double, 2> {
+struct Exp10Double : Kernel<double> {
   static constexpr float ulp = 0.52;
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr double shifter = 0x1.8p52 + 0x1p47;
@@ -79,7 +78,7 @@ struct Exp10Double : Kernel<double, 2> {
   static int lane(double x, double& r) { return exponential<BaseTen>(x, r); }
 };
 
-struct Exp10Float : Kernel<float, 2> {
+struct Exp10Float : Kernel<float> {
   static constexpr float ulp = 0.55;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x * 425.206787f + integer_shifter<float>, n = shifted - integer_shifter<float>;

@@ -48,8 +48,7 @@ QOR_INLINE V expm1(V x) {
 template <class T>
 struct Expm1 : Kernel<T> {
   static constexpr float ulp = 0.52;
-  static constexpr int registers = sizeof(T) == 4 ? 1 : 2;
-  static constexpr Environment environment{X87::double_precision, Sse::callers};
+  static constexpr Environment environment = callers_environment;
   static constexpr T largest = sizeof(T) == 4 ? T(88.7228317f) : T(709.782712893384);
 
   QOR_INLINE static auto vector(auto x, auto& r) {

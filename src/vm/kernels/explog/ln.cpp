@@ -5,7 +5,7 @@
 namespace qor::vm {
 namespace {
 
-struct LnDouble : Kernel<double, 2> {
+struct LnDouble : Kernel<double> {
   static int lane(double x, double& r) { return ln_lane(x, r); }
 };
 
@@ -52,7 +52,7 @@ struct LnDoubleFast : LnDouble {
 };
 
 // In float a polynomial does without a table: ln x = k ln 2 + ln(1 + f).
-struct LnFloat : Kernel<float, 2> {
+struct LnFloat : Kernel<float> {
   static int lane(float x, float& r) { return ln_lane(x, r); }
 };
 

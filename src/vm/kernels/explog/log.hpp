@@ -10,9 +10,6 @@
 
 namespace qor::vm {
 
-template <class T>
-inline constexpr T infinity = std::numeric_limits<T>::infinity();
-
 // The vector formulas take positive, normal, finite numbers.
 template <class T, int N>
 QOR_INLINE auto no_plain_positive(Vec<T, N> x) {
@@ -41,7 +38,7 @@ struct Multiplied {
 template <int first, int cut, class T, int N>
 QOR_INLINE Multiplied<T, N> multiply(Vec<T, N> x, T unit, T c) {
   using Bits = IntegerOf<T>;
-  constexpr T shifter = sizeof(T) == 4 ? T(0x1.8p23) : T(0x1.8p52);
+  constexpr T shifter = integer_shifter<T>;
   constexpr Bits fraction = (Bits(1) << (std::numeric_limits<T>::digits - 1)) - 1;
   const auto m = as<T>((as<Bits>(x) & fraction) | std::bit_cast<Bits>(unit));
   const auto estimate = reciprocal_estimate(m);

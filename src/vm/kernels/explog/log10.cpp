@@ -36,7 +36,7 @@ float log10_positive(float x) {
 }
 
 template <class T>
-struct Log10 : Kernel<T, 2> {
+struct Log10 : Kernel<T> {
   static int lane(T x, T& r) { return logarithm<T>(x, r, log10_positive); }
 };
 

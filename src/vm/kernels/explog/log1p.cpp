@@ -62,7 +62,7 @@ double short_series(double x) {
 // Element by element, in the caller's environment.
 struct Log1pDouble : Kernel<double> {
   static constexpr float ulp = 0.53;
-  static constexpr Environment environment{X87::double_precision, Sse::callers};
+  static constexpr Environment environment = callers_environment;
 
   static int lane(double x, double& r) {
     const auto upper = std::uint32_t(std::bit_cast<std::uint64_t>(x) >> 32), size = upper & 0x7FFFFFFF;
@@ -132,7 +132,7 @@ float ln_large(float y) {
   return sum + (p + (low_sum - (sum - high_sum)));
 }
 
-struct Log1pFloat : Kernel<float, 2> {
+struct Log1pFloat : Kernel<float> {
   static int lane(float x, float& r) { return logarithm<float>(x + 1, r, ln_large); }
 };
 

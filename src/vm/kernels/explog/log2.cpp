@@ -36,7 +36,7 @@ float log2_positive(float x) {
 }
 
 template <class T>
-struct Log2 : Kernel<T, 2> {
+struct Log2 : Kernel<T> {
   static int lane(T x, T& r) { return logarithm<T>(x, r, log2_positive); }
 };
 
@@ -73,7 +73,7 @@ struct Log2Float : Log2<float> {
 };
 
 template <class T>
-struct Logb : Kernel<T, 2> {
+struct Logb : Kernel<T> {
   static constexpr int bias = std::numeric_limits<T>::max_exponent - 1;
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = exponent_field(abs(x)) - T(bias);

@@ -17,7 +17,6 @@ struct Acosh : Kernel<T> {
 
 struct AcoshFloat : Acosh<float> {
   static constexpr float ulp = 0.501;
-  static constexpr int registers = 2;
   static constexpr Environment environment = callers_environment;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto wide = widen(x), t = wide - 1.0;
@@ -88,7 +87,6 @@ template <class T>
 struct AcoshStrided : Acosh<T> {
   static constexpr float ulp = 0.9;
   static constexpr double worst = sizeof(T) == 4 ? 0x1.52c5a6p+1 : 0x1.b21b13148b649p+0;
-  static constexpr int registers = 4;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     // x^2 - 1 = (x - 1) (x + 1)

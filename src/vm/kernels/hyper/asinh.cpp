@@ -7,7 +7,6 @@ namespace {
 template <class T>
 struct Asinh : Kernel<T> {
   static constexpr float ulp = 0.75;
-  static constexpr int registers = 4;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr int cut = sizeof(T) == 4 ? 13 : 27;
@@ -33,7 +32,6 @@ struct Asinh : Kernel<T> {
 
 struct AsinhFloat : Asinh<float> {
   static constexpr float ulp = 0.501;
-  static constexpr int registers = 2;
   static constexpr Environment environment = callers_environment;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = widen(abs(x)), square = size * size;

@@ -21,7 +21,6 @@ QOR_INLINE Pair<Vec<T, N>> quotient(Vec<T, N> size) {
 template <class T>
 struct Atanh : Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.6f : 0.75f;
-  static constexpr int registers = 4;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [leading, rest] = quotient(abs(x));

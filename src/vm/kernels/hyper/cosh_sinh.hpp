@@ -16,11 +16,11 @@ inline double half_exp(double x) {
   const auto bits = std::uint32_t(std::bit_cast<std::uint64_t>(shifted));
   const auto [high, low] = tables::exp2_pairs_64[bits & 63];
   // The power of two itself may be too large.
-  return ((p * high + low) + high) * power_of_two((bits >> 6) + 1021) * 2;
+  return ((p * high + low) + high) * power_of_two(int(bits >> 6) - 2) * 2;
 }
 
 template <class T, bool odd>
-struct CoshSinh : Kernel<T, 2> {
+struct CoshSinh : Kernel<T> {
   static int lane(T x, T& r) {
     constexpr T overflow = sizeof(T) == 4 ? T(0x1.65a9fap6f) : T(0x1.633ce8fb9f87ep9);
     constexpr T largest = std::numeric_limits<T>::max(), infinity = std::numeric_limits<T>::infinity();

@@ -68,6 +68,4 @@ QOR_INLINE Vec<double, N> precise_log1p(Vec<double, N> w) {
 }
 
 // Computes in the caller's environment, whatever the mode says.
-inline constexpr Environment callers_environment{X87::double_precision, Sse::callers};
-
 }  // namespace qor::vm

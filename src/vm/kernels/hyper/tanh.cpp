@@ -43,7 +43,6 @@ struct TanhFloat : Tanh<float> {
 
 struct TanhDouble : Tanh<double> {
   static constexpr float ulp = 0.8;
-  static constexpr int registers = 2;
   template <int N>
   QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
     const auto size = abs(x);

@@ -7,9 +7,6 @@
 namespace qor::vm {
 namespace {
 
-// x with its sign turned where that of `sign` is set.
-QOR_INLINE auto flip(auto x, auto sign) { return x ^ sign_of(sign); }
-
 // What the precisions differ in. A head has so few bits that its products with estimates and heads of 1/pi are exact.
 template <class T>
 struct Precision;
@@ -120,7 +117,7 @@ template <class T, int N>
 Reduced(Vec<T, N>) -> Reduced<T, N>;
 
 template <class T>
-struct Arc : Kernel<T, 2> {
+struct Arc : Kernel<T> {
   // The vector's values serve the ends of [-1, 1] too. NaNs keep their bits, which in a sum of two depend on their
   // order.
   static int lane(T x, T& r) {
@@ -142,7 +139,7 @@ struct Asin : Arc<T> {
     const auto high = P::half_pi - root;
     const auto low = ((P::half_pi - high) - root) + (rest + P::half_pi_low);
     const auto v = select(s.near, s.size, rest - root);
-    r = flip((v * P::series(s.square) + zero_where(s.near, low)) + select(s.near, s.size, high), x);
+    r = change_sign((v * P::series(s.square) + zero_where(s.near, low)) + select(s.near, s.size, high), x);
     return Arc<T>::outside(x);
   }
 };
@@ -156,8 +153,8 @@ struct Acos : Arc<T> {
     const Reduced s(x);
     const auto [root, far_rest] = s.root();
     const auto v = select(s.near, -s.size, root), rest = zero_where(s.near, far_rest);
-    const auto low = flip(s.start(x, P::half_pi_low), x) - rest;
-    r = flip(((v - rest) * P::series(s.square) + low) + v, x) + s.start(x, P::half_pi);
+    const auto low = change_sign(s.start(x, P::half_pi_low), x) - rest;
+    r = change_sign(((v - rest) * P::series(s.square) + low) + v, x) + s.start(x, P::half_pi);
     return Arc<T>::outside(x);
   }
 };
@@ -178,7 +175,7 @@ struct Asinpi : Arc<T> {
     const auto series = P::series_in_half_turns(s.square) + P::inverse_pi_sine;
     const auto value =
         (select(s.near, v, rest - v) * series + select(s.near, product_low, low)) + select(s.near, product, high);
-    r = flip(value * select(s.near, decltype(x)(T(0x1p-64)), T(1)), x);
+    r = change_sign(value * select(s.near, decltype(x)(T(0x1p-64)), T(1)), x);
     return Arc<T>::outside(x);
   }
 };
@@ -195,7 +192,7 @@ struct Acospi : Arc<T> {
     const auto series = P::series_in_half_turns(s.square) + P::inverse_pi_cosine;
     const auto value =
         ((v - rest) * series - (rest * P::inverse_pi - (v - v_high) * P::inverse_pi)) + v_high * P::inverse_pi;
-    r = flip(value, x) + s.start(x, T(0.5));
+    r = change_sign(value, x) + s.start(x, T(0.5));
     return Arc<T>::outside(x);
   }
 };
@@ -241,7 +238,7 @@ struct FastAsin : Arc<typename Level::T> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const Reduced s(x);
     const auto v = select(s.near, s.size, Level::root(s.t)), asin = Level::series(s.square) * v + v;
-    r = flip(select(s.near, asin, Precision<T>::half_pi - asin), x);
+    r = change_sign(select(s.near, asin, Precision<T>::half_pi - asin), x);
     return Arc<T>::outside(x);
   }
 };
@@ -254,7 +251,7 @@ struct FastAcos : Arc<typename Level::T> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const Reduced s(x);
     const auto v = select(s.near, -s.size, Level::root(s.t));
-    r = flip(Level::series(s.square) * v + v, x) + s.start(x, Precision<T>::half_pi);
+    r = change_sign(Level::series(s.square) * v + v, x) + s.start(x, Precision<T>::half_pi);
     return Arc<T>::outside(x);
   }
 };

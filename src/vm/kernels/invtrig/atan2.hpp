@@ -161,7 +161,7 @@ struct Sizes {
 };
 
 template <class T, class Unit>
-struct Angle : Kernel<T, sizeof(T) == 4 ? 2 : 4> {
+struct Angle : Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.9f : 0.77f;
 
   QOR_INLINE static auto vector(auto y, auto x, auto& r) {
@@ -282,7 +282,6 @@ struct FastAtan2 {
   using T = typename Level::T;
   using In = T;
   using Out = T;
-  static constexpr int registers = 4;
   static constexpr float ulp = Level::ulp;
 
   QOR_INLINE static auto vector(auto y, auto x, auto& r) {
@@ -303,7 +302,7 @@ struct FastAtan2 {
 };
 
 // Unlike the angle of (1, x), it takes x = 1 as it is.
-struct FastAtan : Kernel<float, 2> {
+struct FastAtan : Kernel<float> {
   static constexpr float ulp = FastestFloat::ulp;
 
   QOR_INLINE static auto vector(auto x, auto& r) {

@@ -10,7 +10,7 @@ namespace qor::vm {
 
 // Double, with the logarithm and the product in two parts. `limit` is where |b log2 a| becomes too large.
 template <bool high_accuracy, double limit>
-struct PowerInPairs : Kernel<double, 4> {
+struct PowerInPairs : Kernel<double> {
   static constexpr float ulp = high_accuracy ? 1.2 : 1.9;
   static constexpr double worst[] = {1.0004962191552611, -1393138.869};
 
@@ -66,7 +66,7 @@ struct PowerInPairs : Kernel<double, 4> {
 // e^(b ln a) in double with one number for each step: 26 digits, enough for floats and for fast doubles.
 template <bool quartic, int N>
 QOR_INLINE Vec<double, N> power_by_estimate(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& z) {
-  constexpr double shifter = 0x1.8p52;
+  constexpr double shifter = integer_shifter<double>;
   const auto [u, row, r] = multiply<512, 0>(a, 0x1p-10, 1.0);
   // u + c2 u^2 + c3 u^3 - c4 u^4 ~ log(1 + u), |u| <= 0.0014, error 2^-49
   constexpr double c2 = -0.49999999999988803, c3 = 0.33333333333308374, c4 = 0.2500003054940248;
@@ -80,7 +80,7 @@ QOR_INLINE Vec<double, N> power_by_estimate(Vec<double, N> a, Vec<double, N> b, 
   return as<double>(as<std::uint64_t>(y) + ((index << 41) & 0xFFF0000000000000));
 }
 
-struct PowerFastDouble : Kernel<double, 2> {
+struct PowerFastDouble : Kernel<double> {
   static constexpr float ulp = 1.44e-8f * 0x1p53f;
   template <int N>
   QOR_INLINE static auto value(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& r) {
@@ -97,7 +97,7 @@ QOR_INLINE auto no_float_base(Vec<float, N> a) {
   return outside(a, std::numeric_limits<float>::min(), std::numeric_limits<float>::max());
 }
 
-struct PowerHighFloat : Kernel<float, 1> {
+struct PowerHighFloat : Kernel<float> {
   static constexpr float ulp = 2.1;
   template <int N>
   QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
@@ -120,7 +120,7 @@ QOR_INLINE Vec<float, N> float_exponential(Vec<float, N> x, Vec<float, N> shifte
 
 // Float with the logarithm in two parts. With one exponent for all (`one_exponent`) the sums are rougher.
 template <bool one_exponent>
-struct PowerLowFloat : Kernel<float, 2> {
+struct PowerLowFloat : Kernel<float> {
   static constexpr float ulp = one_exponent ? 8 : 3.1;
 
   template <int N>
@@ -167,7 +167,7 @@ struct PowerLowFloat : Kernel<float, 2> {
 
 // Float in single numbers and without a table: 12 digits.
 template <bool one_exponent>
-struct PowerFastFloat : Kernel<float, 2> {
+struct PowerFastFloat : Kernel<float> {
   static constexpr float ulp = 3500;
 
   template <int N>

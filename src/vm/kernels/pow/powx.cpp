@@ -25,7 +25,7 @@ struct Copy : Kernel<T> {
 };
 // a a ... a, multiplied from the left.
 template <class T>
-struct Product : Kernel<T, 4> {
+struct Product : Kernel<T> {
   int factors;
   explicit Product(int factors) : factors(factors) {}
   QOR_INLINE void vector(auto a, auto& r) const {

@@ -94,8 +94,7 @@ Result<T> positive(T x, T y) {
   constexpr int field = 2 * bias + 1;
   const auto word = [](T v) { return std::uint32_t(std::uint64_t(std::bit_cast<Bits>(v)) >> C::word_shift); };
   const auto exponent = [](T v) { return int(std::bit_cast<Bits>(v) >> digits) & field; };
-  const auto power_of_two = [](int e) { return std::bit_cast<T>(Bits(e + bias) << digits); };
-  const volatile T tiny = std::numeric_limits<T>::min(), huge = power_of_two(bias);
+  const volatile T tiny = std::numeric_limits<T>::min(), huge = power_of_two<T>(bias);
 
   // x = 2^k m, and m r is near log2 e with r = r1 r2 r3
   const bool subnormal = x < std::numeric_limits<T>::min();
@@ -164,7 +163,7 @@ Result<T> positive(T x, T y) {
   }
   // Below the normal numbers the result is rounded once, from a scaled one.
   if (result_exponent < C::least) return {tiny * tiny, ZEM_UNDERFLOW};
-  const T scale = power_of_two(whole + C::scale_exponent), back = 1 / C::scale;
+  const T scale = power_of_two<T>(whole + C::scale_exponent), back = 1 / C::scale;
   if (result_exponent < C::nearly_normal) return {value * scale * back, ZEM_UNDERFLOW};
   const T value_low = sizeof(T) == 8 ? head + (table_high - value) : (table_high - value) + head;
   const Halves<T> v(value);

@@ -9,7 +9,6 @@ namespace {
 
 struct CbrtDouble : Kernel<double> {
   static constexpr float ulp = 0.52f;
-  static constexpr int registers = 4;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = cube_root(x) | sign_of(x);
@@ -29,7 +28,6 @@ struct CbrtDouble : Kernel<double> {
 
 struct CbrtFloat : Kernel<float> {
   static constexpr float ulp = 0.52f;
-  static constexpr int registers = 2;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto cell = find_cell<1, 3>(x, tables::float_cells_1_3);

@@ -25,7 +25,7 @@ QOR_INLINE V precise(V x, V y, Pair<V> y_parts) {
 
 // Finishes any element. An infinity wins over a NaN, and the first NaN over the second.
 template <class T, bool always_split>
-struct Lane : Kernel<T, 4> {
+struct Lane : Kernel<T> {
   static void lane(T a, T b, T& r) {
     if (std::isinf(a) || std::isinf(b)) {
       r = std::numeric_limits<T>::infinity();
@@ -44,7 +44,6 @@ struct Lane : Kernel<T, 4> {
   static double scaled(double a, double b) {
     const double x = std::fmax(a, b), y = std::fmin(a, b);
     const auto exponent = [](double v) { return int(std::bit_cast<std::uint64_t>(v) >> 52); };
-    const auto power_of_two = [](int k) { return std::bit_cast<double>(std::uint64_t(k + 1023) << 52); };
     const int shift = exponent(x) - (exponent(x) >= 25 ? 1025 : 1002);
     const double large = x * power_of_two(-shift), small = y * power_of_two(-shift);
     const bool split_small = always_split || exponent(large) - exponent(small) <= 6;
@@ -55,7 +54,7 @@ struct Lane : Kernel<T, 4> {
 };
 
 struct HighDouble : Lane<double, true> {
-  static constexpr Environment environment = {.sse = Sse::callers};
+  static constexpr Environment environment = callers_environment;
   static constexpr float ulp = 0.86f;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     // A NaN stands in one of the two.
@@ -71,7 +70,7 @@ struct HighDouble : Lane<double, true> {
 };
 
 struct HighFloat : Lane<float, true> {
-  static constexpr Environment environment = {.sse = Sse::callers};
+  static constexpr Environment environment = callers_environment;
   static constexpr float ulp = 0.501f;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     const auto x = widen(a), y = widen(b);

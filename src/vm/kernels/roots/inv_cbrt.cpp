@@ -35,7 +35,6 @@ double from_seed(double x) {
 template <class T>
 struct InvCbrt : Kernel<T> {
   static constexpr float ulp = 0.54f;
-  static constexpr int registers = sizeof(T) == 4 ? 2 : 4;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     if constexpr (sizeof(T) == 4) {

@@ -34,7 +34,7 @@ double precise(double x) {
 }
 
 template <class T>
-struct InvSqrt : Kernel<T, 2> {
+struct InvSqrt : Kernel<T> {
   static int lane(T x, T& r) {
     constexpr T infinity = std::numeric_limits<T>::infinity();
     if (x > 0 && x < infinity) {

@@ -8,12 +8,9 @@
 namespace qor::vm {
 namespace {
 
-constexpr Environment callers_sse{.sse = Sse::callers};
-
 struct SquaredPrecise : Kernel<double> {
-  static constexpr Environment environment = callers_sse;
+  static constexpr Environment environment = callers_environment;
   static constexpr float ulp = 0.503f;
-  static constexpr int registers = 4;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = normal(x);
@@ -35,7 +32,7 @@ struct SquaredPrecise : Kernel<double> {
 };
 
 struct SquaredDouble : Kernel<float> {
-  static constexpr Environment environment = callers_sse;
+  static constexpr Environment environment = callers_environment;
   static constexpr float ulp = 0.501f;
   static constexpr int registers = 2;
 
@@ -56,7 +53,7 @@ struct SquaredDouble : Kernel<float> {
 
 // Zeros, subnormal numbers and what is no number, for the kernels below.
 template <class T>
-struct Lanes : Kernel<T, 2> {
+struct Lanes : Kernel<T> {
   static void lane(T x, T& r) {
     if (x == 0 || !std::isfinite(x)) {
       r = x * x;

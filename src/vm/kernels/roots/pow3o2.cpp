@@ -11,7 +11,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Pow3o2 : Kernel<T, 4> {
+struct Pow3o2 : Kernel<T> {
   // From here on the power is infinite, below here it is zero, and below here x is made larger first.
   static constexpr T infinite = sizeof(T) == 4 ? T(0x1.428a3p85) : T(0x1.965fea53d6e3dp682);
   static constexpr T vanishing = sizeof(T) == 4 ? T(0x1p-101) : T(0x1.ffp-717);

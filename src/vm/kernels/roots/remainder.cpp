@@ -40,7 +40,7 @@ std::uint64_t modulo(std::uint64_t a, int shift, std::uint64_t b) {
 }
 
 template <class T, bool nearest>
-struct Remainder : Kernel<T> {
+struct Remainder : Kernel<T, 2> {
   static constexpr float ulp = 0;
 
   QOR_INLINE static auto vector(auto x, auto y, auto& r) {

@@ -9,7 +9,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Sqrt : Kernel<T, 2> {
+struct Sqrt : Kernel<T> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     // A subnormal number that counts as zero comes back whole.
     r = select(x == T(0), x, sqrt(x));

@@ -18,7 +18,6 @@ constexpr Two pi{0x1.921fb54442d18p1, 0x1.1a62633145c07p-53};
 constexpr Two inverse_pi{0x1.45f307p-2, -0x1.1b1bbead603d9p-29};
 
 std::uint64_t bits(double x) { return std::bit_cast<std::uint64_t>(x); }
-double power_of_two(int exponent) { return std::bit_cast<double>(std::uint64_t(1023 + exponent) << 52); }
 
 // |x| = mantissa 2^exponent with a mantissa in [1, 2).
 struct Scaled {

@@ -96,7 +96,8 @@ LongSinCos long_sincos(double x) {
   const QuadrantRest rest = std::fabs(x) < 0x1p17 ? QuadrantRest{0, x, 0} : reduce_to_quadrant(x);
 
   // high + low = n pi/32 + r + r_low
-  const double shifted = rest.high * 10.185916357881302 + 0x1.8p52, n = shifted - 0x1.8p52;
+  const double shifted = rest.high * 10.185916357881302 + integer_shifter<double>,
+               n = shifted - integer_shifter<double>;
   const double first = rest.high - n * 0x1.921fb544p-4, second = n * 0x1.0b4611a6p-38, r = first - second;
   const double r_low = (((first - r) - second) - n * 0x1.3198a2e037073p-73) + rest.low;
 

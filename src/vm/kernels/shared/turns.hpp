@@ -103,7 +103,7 @@ QOR_INLINE SineTerms<Vec<T, N>> sine_terms(const Reduced<T, N>& angle, int quart
 inline constexpr double near_turns = 65536.00349206588;
 template <int N>
 QOR_INLINE Reduced<double, N> reduce_near(Vec<double, N> size) {
-  const auto shifted = size * 81.48733086305042 + 0x1.8p52, n = shifted - 0x1.8p52;
+  const auto shifted = size * 81.48733086305042 + integer_shifter<double>, n = shifted - integer_shifter<double>;
   const auto first = size - n * 0x1.921fb544p-7, second = n * 0x1.0b4611a6p-41, r = first - second;
   const auto low = ((first - r) - second) - n * 0x1.3198a2e037073p-76;
   return {as<std::int64_t>(shifted), r, low};

@@ -89,7 +89,8 @@ struct ExpInt1Fast : ExpInt1<T> {
     // x = 2^e m, and R near 1/m: ln x = e ln 2 + ln(1 + u) - ln R with u = m R - 1
     const auto multiplied = multiply < 512, sizeof(T) == 4 ? 12 : 26 > (x, T(0x1p-10), T(1));
     const auto reciprocal = wide(multiplied.r), u = wide(multiplied.u), u2 = u * u;
-    const auto row = as<std::int64_t>(reciprocal + 0x1.8p52) - (std::bit_cast<std::int64_t>(0x1.8p52) + 512);
+    const auto row = as<std::int64_t>(reciprocal + integer_shifter<double>) -
+                     (std::bit_cast<std::int64_t>(integer_shifter<double>) + 512);
     constexpr double bias = std::numeric_limits<T>::max_exponent - 1;
     const auto e = wide(exponent_field(x)) - select(reciprocal <= 724, decltype(u)(bias - 1), bias);
     // p ~ log(1 + u), |u| <= 0.0014, error 2^-61

@@ -66,7 +66,7 @@ template <class W>
 QOR_INLINE W exponential(double x) {
   // x = k ln 2/64 + r
   constexpr double step_high = 0x1.62e42fefap-7, step_low = 0x1.cf79abc9e3b3ap-46;
-  const double shifted = x * 92.332482616893657 + 0x1.8p52, k = shifted - 0x1.8p52;
+  const double shifted = x * 92.332482616893657 + integer_shifter<double>, k = shifted - integer_shifter<double>;
   const W rest = (W(x) - k * step_high) - k * W(step_low);
   const double r = double(rest);
   const W less_one = rest + r * r * polynomial(r, 1 / 2., 1 / 6., 1 / 24., 1 / 120., 1 / 720.);
@@ -74,9 +74,8 @@ QOR_INLINE W exponential(double x) {
   const int steps = int(std::bit_cast<std::uint64_t>(shifted)), exponent = steps >> 6;
   const auto [high, low] = tables::exp2_pairs_64[steps & 63];
   // In two factors, since the power of two may lie outside the range of a double.
-  const auto power = [](int e) { return std::bit_cast<double>(std::uint64_t(e + 1023) << 52); };
   const int half = exponent / 2;
-  return (high + (low + high * less_one)) * power(half) * power(exponent - half);
+  return (high + (low + high * less_one)) * power_of_two(half) * power_of_two(exponent - half);
 }
 
 }  // namespace qor::vm

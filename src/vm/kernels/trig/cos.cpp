@@ -23,12 +23,10 @@ QOR_INLINE auto sine_for_cos(auto r) {
 // cos x = (-1)^n sin(|x| + pi/2 - n pi)
 template <class Level>
 struct SingleHalfTurns : Level {
-  static constexpr int registers = 2;
-
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr float half_pi = 0x1.921fb6p0f;
-    const auto size = abs(x), ahead = size + half_pi, number = ahead * inverse_pi<float> + whole<float>;
-    const auto rest = subtract(size, number - whole<float> - 0.5f, Level::pi);
+    const auto size = abs(x), ahead = size + half_pi, number = ahead * inverse_pi<float> + integer_shifter<float>;
+    const auto rest = subtract(size, number - integer_shifter<float> - 0.5f, Level::pi);
     r = select(ahead != half_pi, change_sign_if_odd(sine_for_cos<Level>(rest), number), 1);
     return above(size, 10000);
   }
@@ -48,12 +46,10 @@ struct SingleEnhanced : Cos<float> {
 // cos x = (-1)^n sin(pi/2 - |x| - n pi)
 template <class Level>
 struct DoubleHalfTurns : Level {
-  static constexpr int registers = 2;
-
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr double half_pi = 0x1.921fb54442d18p0;
-    const auto size = abs(x), behind = half_pi - size, number = behind * inverse_pi<double> + whole<double>;
-    const auto rest = -subtract(size, 0.5 - (number - whole<double>), Level::pi);
+    const auto size = abs(x), behind = half_pi - size, number = behind * inverse_pi<double> + integer_shifter<double>;
+    const auto rest = -subtract(size, 0.5 - (number - integer_shifter<double>), Level::pi);
     r = select(behind != half_pi, change_sign_if_odd(sine_for_cos<Level>(rest), number), 1);
     return above(abs(behind), 0x1p23);
   }
@@ -81,10 +77,9 @@ struct DoubleEnhanced : Cos<double> {
 
 struct SingleHigh : Cos<float> {
   static constexpr float ulp = 0.61f;
-  static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x), number = (size + 0x1.921fb6p0f) * inverse_pi<float> + whole<float>;
-    const auto rest = subtract_in_double(size, number - whole<float> - 0.5f);
+    const auto size = abs(x), number = (size + 0x1.921fb6p0f) * inverse_pi<float> + integer_shifter<float>;
+    const auto rest = subtract_in_double(size, number - integer_shifter<float> - 0.5f);
     r = change_sign_if_odd(narrow(sine_in_double(rest)), number);
     return above(size, 10000);
   }

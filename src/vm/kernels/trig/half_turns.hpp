@@ -21,9 +21,6 @@ QOR_INLINE V subtract(V x, V n, const T (&pi)[parts]) {
   return x;
 }
 
-// Sums with it are whole numbers, whose parity is then the lowest bit.
-template <class T>
-inline constexpr T whole = sizeof(T) == 4 ? T(0x1.8p23) : T(0x1.8p52);
 template <class T>
 inline constexpr T inverse_pi = sizeof(T) == 4 ? T(0x1.45f306p-2f) : T(0x1.45f306dc9c883p-2);
 

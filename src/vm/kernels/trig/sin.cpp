@@ -15,12 +15,10 @@ struct Sin : Circular<T> {
 
 template <class Level>
 struct HalfTurns : Level {
-  static constexpr int registers = 2;
-
   QOR_INLINE static auto vector(auto x, auto& r) {
     using T = typename Level::In;
-    const auto size = abs(x), number = size * inverse_pi<T> + whole<T>;
-    const auto rest = subtract(size, number - whole<T>, Level::pi);
+    const auto size = abs(x), number = size * inverse_pi<T> + integer_shifter<T>;
+    const auto rest = subtract(size, number - integer_shifter<T>, Level::pi);
     r = change_sign_if_odd(sine<Level>(rest), number) ^ sign_of(x);
     return above(size, Level::limit);
   }
@@ -62,10 +60,9 @@ struct DoubleEnhanced : Sin<double> {
 
 struct SingleHigh : Sin<float> {
   static constexpr float ulp = 0.61f;
-  static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x), number = size * inverse_pi<float> + whole<float>;
-    const auto sine = narrow(sine_in_double(subtract_in_double(size, number - whole<float>)));
+    const auto size = abs(x), number = size * inverse_pi<float> + integer_shifter<float>;
+    const auto sine = narrow(sine_in_double(subtract_in_double(size, number - integer_shifter<float>)));
     r = change_sign_if_odd(sine, number) ^ sign_of(x);
     return above(size, 10000);
   }

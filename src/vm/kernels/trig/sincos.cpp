@@ -17,12 +17,10 @@ struct Both : Circular<T> {
 // The sine beside n pi, and the cosine as the sine beside (n + 1/2) pi or (n - 1/2) pi, which is nearer.
 template <class Level>
 struct HalfTurns : Level {
-  static constexpr int registers = 2;
-
   QOR_INLINE static auto vector(auto x, auto& r_sine, auto& r_cosine) {
     using T = typename Level::In;
     constexpr auto& pi = Level::pi;
-    const auto size = abs(x), number = size * inverse_pi<T> + whole<T>, n = number - whole<T>;
+    const auto size = abs(x), number = size * inverse_pi<T> + integer_shifter<T>, n = number - integer_shifter<T>;
     const auto rough = size - n * pi[0] - n * pi[1], side = sign_of(rough);
     const auto rest = subtract<2>(rough, n, pi), other = subtract(size, n + (side | T(0.5)), pi);
     r_sine = change_sign_if_odd(sine<Level>(rest), number) ^ sign_of(x);
@@ -72,10 +70,9 @@ struct DoubleEnhanced : Both<double> {
 
 struct SingleHigh : Both<float> {
   static constexpr float ulp = 0.61f;
-  static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto x, auto& sine, auto& cosine) {
-    const auto size = abs(x), number = size * inverse_pi<float> + whole<float>;
-    const auto rest = subtract_in_double(size, number - whole<float>), side = sign_of(rest);
+    const auto size = abs(x), number = size * inverse_pi<float> + integer_shifter<float>;
+    const auto rest = subtract_in_double(size, number - integer_shifter<float>), side = sign_of(rest);
     const auto other = rest - (side | 0x1.921fb54442d18p0);
     sine = change_sign_if_odd(narrow(sine_in_double(rest)), number) ^ sign_of(x);
     cosine = change_sign_if_odd(narrow(-sine_in_double(other) ^ side), number);

@@ -8,7 +8,6 @@ namespace {
 
 struct Single : Kernel<float> {
   static constexpr float ulp = 0.62f;
-  static constexpr int registers = 2;
   QOR_INLINE static void vector(auto x, auto& sine, auto& cosine) {
     const NearestWhole whole(x);
     sine = whole.sine(SineInDouble::of_rest(whole.rest), x);

@@ -28,7 +28,7 @@ template <class Level>
 struct Sind : Level {
   using T = typename Level::In;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x), number = size * Level::per_degree + whole<T>, n = number - whole<T>;
+    const auto size = abs(x), number = size * Level::per_degree + integer_shifter<T>, n = number - integer_shifter<T>;
     r = alternate(Level::sine(size, n), number) ^ sign_of(x);
     return above(size, Level::limit);
   }
@@ -42,7 +42,8 @@ template <class Level>
 struct Cosd : Level {
   using T = typename Level::In;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x), number = (size + 90) * Level::per_degree + whole<T>, n = number - whole<T>;
+    const auto size = abs(x), number = (size + 90) * Level::per_degree + integer_shifter<T>,
+               n = number - integer_shifter<T>;
     r = alternate(Level::sine(size, n - T(0.5)), number);
     return above(size, Level::limit);
   }
@@ -68,7 +69,6 @@ struct DoubleCosine : Circular<double> {
 template <class Level, class Function>
 struct ByPolynomial : Function {
   using T = typename Function::In;
-  static constexpr int registers = 2;
   static constexpr T per_degree = T(1) / 180;
   QOR_INLINE static auto sine(auto size, auto n) { return vm::sine<Level>((size - n * 180) * degree<T>.full); }
 };
@@ -159,7 +159,6 @@ QOR_INLINE V sine_of_degrees(V angle, auto one) {
 template <class Function>
 struct DoubleLow : Function {
   static constexpr float ulp = 2.9f;
-  static constexpr int registers = 2;
   static constexpr double per_degree = 1 / 180.0;
   QOR_INLINE static auto sine(auto size, auto n) {
     const auto rest = size - n * 180;
@@ -169,7 +168,8 @@ struct DoubleLow : Function {
 // cos|x| = (-1)^n sin(90 - |rest|)
 struct CosdLow : Cosd<DoubleLow<DoubleCosine>> {
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x), number = size * per_degree + whole<double>, n = number - whole<double>;
+    const auto size = abs(x), number = size * per_degree + integer_shifter<double>,
+               n = number - integer_shifter<double>;
     const auto rest = abs(size - n * 180);
     r = alternate(sine_of_degrees(90 - rest, rest <= 8.537736462515938e-07), number);
     return above(size, limit);

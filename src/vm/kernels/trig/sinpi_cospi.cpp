@@ -51,7 +51,6 @@ struct DoubleEnhanced : Direct<DoubleEnhanced> {
 template <class Level>
 struct Sinpi : Kernel<typename Level::T> {
   static constexpr float ulp = Level::ulp;
-  static constexpr int registers = 2;
   QOR_INLINE static void vector(auto x, auto& r) {
     const NearestWhole whole(x);
     r = whole.sine(Level::of_rest(whole.rest), x);
@@ -60,7 +59,6 @@ struct Sinpi : Kernel<typename Level::T> {
 template <class Level>
 struct Cospi : Kernel<typename Level::T> {
   static constexpr float ulp = Level::ulp;
-  static constexpr int registers = 2;
   QOR_INLINE static void vector(auto x, auto& r) {
     const NearestWhole whole(x);
     r = whole.cosine(Level::of_complement(whole.rest));

@@ -12,13 +12,11 @@ struct Tan : Circular<T> {};
 
 template <class Level>
 struct QuarterTurns : Level {
-  static constexpr int registers = 2;
-
   QOR_INLINE static auto vector(auto x, auto& r) {
     using T = typename Level::In;
     constexpr T two_over_pi = 2 * inverse_pi<T>;
-    const auto size = abs(x), number = size * two_over_pi + whole<T>;
-    const auto value = Level::quotient(subtract(size, number - whole<T>, Level::half_pi));
+    const auto size = abs(x), number = size * two_over_pi + integer_shifter<T>;
+    const auto value = Level::quotient(subtract(size, number - integer_shifter<T>, Level::half_pi));
     const auto odd = as<IntegerOf<T>>(number) << (8 * sizeof(T) - 1);
     r = divide(value, odd) ^ as<T>(odd) ^ sign_of(x);
     return above(size, Level::limit);
@@ -46,7 +44,7 @@ struct SingleHigh : Tan<float> {
   static constexpr float ulp = 0.95f;
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr float two_over_pi = 2 * inverse_pi<float>;
-    const auto size = abs(x), number = size * two_over_pi + whole<float>, n = number - whole<float>;
+    const auto size = abs(x), number = size * two_over_pi + integer_shifter<float>, n = number - integer_shifter<float>;
     const auto rest = subtract_in_double(size, n * 0.5f), z = rest * rest;
     const auto odd = as<std::int32_t>(number) << 31;
     // value ~ tan(rest) with z = rest^2, |rest| <= pi/4, relative error 2^-25
@@ -63,7 +61,6 @@ struct SingleHigh : Tan<float> {
 
 struct DoubleHigh : Tan<double> {
   static constexpr float ulp = 0.55f;
-  static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x);
     const auto angle = reduce_near(size);

@@ -54,7 +54,6 @@ struct ByTable : Level {
 template <class Function>
 struct High : Function {
   static constexpr float ulp = 0.52f;
-  static constexpr int registers = 2;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto angle = in_radians(place, Function::Unit::radians);
     return vm::tangent<typename Function::Reciprocal>(tangent_rows<typename Function::In>(angle.step), angle.r,
@@ -66,7 +65,6 @@ struct High : Function {
 // and a polynomial, whose constant is (3) and whose slope (5) + (6).
 struct TandSingleLow : Tand<float> {
   static constexpr float ulp = 1.6f;
-  static constexpr int registers = 2;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto r = place.part * degree<float>.full;
     return vm::tangent<BySum>(tangent_rows<float>(place.step), r, decltype(r)(0));
@@ -101,8 +99,7 @@ struct TandDoubleEnhanced : Tand<double> {
 template <class Level>
 struct QuarterTurns : Level {
   using T = typename Level::In;
-  static constexpr int registers = 2;
-  static constexpr T halves = whole<T> / 2;  // sums with it are multiples of a half
+  static constexpr T halves = integer_shifter<T> / 2;  // sums with it are multiples of a half
 
   QOR_INLINE static auto at(auto size) {
     constexpr int top = 8 * sizeof(T) - 1;

@@ -75,7 +75,7 @@ struct Degrees {
   template <int N>
   QOR_INLINE static Place<T, N> place(Vec<T, N> x) {
     constexpr T step = T(360) / Steps<T>::per_turn;
-    const auto number = x * (1 / step) + whole<T>, n = number - whole<T>;
+    const auto number = x * (1 / step) + integer_shifter<T>, n = number - integer_shifter<T>;
     return {as<IntegerOf<T>>(number), x - n * step};
   }
   template <int N>
