@@ -73,10 +73,11 @@ struct Hat {
   }
 
   void draw(const Trials& t, StreamState& stream, std::int32_t count, std::int32_t* r) const {
-    accept_integers(stream, count, r, [&](float u, double v, double log_v, double& x) {
-      const Proposal proposal = propose(*this, mode + 0.5, u, v, log_v, x);
-      if (proposal != Proposal::open) return proposal == Proposal::taken;
-      return x >= 0 && x <= t.n && is_below(t, v, x);
+    accept_under(*this, mode + 0.5, stream, count, r, [&](double height, double x) {
+      if (!(x >= 0 && x <= t.n)) return false;
+      const double k = x - mode;
+      if (std::abs(k) <= 20) return ratios.reach(height, int(k));
+      return height == 0 || (height <= 1 && is_below(t, height, x));
     });
   }
 
@@ -84,7 +85,7 @@ struct Hat {
   // Whether v <= f(x) / f(M).
   bool is_below(const Trials& t, double v, double x) const {
     const double m = mode, k = std::abs(x - m), variance = npq;
-    if (k <= 20 || k >= variance * 0.5 - 1) return ratios.reach(t, m, v, x);
+    if (k >= variance * 0.5 - 1) return ratios.reach(t, m, v, x);
     // Bounds of the logarithm first.
     const double log_v = __kaddLn(v), rho = k / variance * ((k * (k / 3 + 0.625) + 1 / 6.) / variance + 0.5);
     const double normal = -k * k / (2 * variance);
@@ -113,7 +114,7 @@ void binomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int32_t
     return;
   }
   if (trials < 0 || !(p >= 0 && p <= 1)) throw Failed{RngErrorArgument};
-  Setup& setup = chunk<binomial_setup, Setup>(stream, {.table = {}});
+  Setup& setup = chunk<binomial_setup, Setup>(stream);
   const Trials t(trials, p);
   const bool is_known = setup.key.n == trials && setup.key.p == p;
   if (t.n * t.p >= 30) {

@@ -6,22 +6,15 @@
 
 namespace qor::vs {
 
-// Fills r by inversion of cumulative probabilities cdf[0] to cdf[entries - 1], searched from the mode. Behind the table
-// next(x, p) gives the probability of x when that of x - 1 is p; where the sum stands still, the walk ends.
+// Fills r by inversion of cumulative probabilities cdf[0] to cdf[entries - 1], entries being at most 255. Behind the
+// table next(x, p) gives the probability of x when that of x - 1 is p; where the sum stands still, the walk ends.
 // `takes_ties` says whether a number equal to an entry below the mode gives that entry or the next.
 template <class Next>
 void invert(StreamState& stream, std::int32_t n, std::int32_t* r, const double* cdf, std::int32_t entries,
             std::int32_t mode, bool takes_ties, Next next) {
-  const auto find = [&](double u) {
-    std::int32_t x = mode;
-    if (u < cdf[x]) {
-      while (x > 0 && (u < cdf[x - 1] || (takes_ties && u == cdf[x - 1]))) --x;
-      return x;
-    }
-    while (++x < entries) {
-      if (u < cdf[x]) return x;
-    }
-    double sum = cdf[entries - 1], p = entries > 1 ? sum - cdf[entries - 2] : 0;
+  const auto beyond = [&](double u) {
+    std::int32_t x = entries;
+    double sum = cdf[x - 1], p = x > 1 ? sum - cdf[x - 2] : 0;
     while (x < INT32_MAX) {
       p = next(x, p);
       if (!(sum + p > sum)) break;
@@ -33,36 +26,58 @@ void invert(StreamState& stream, std::int32_t n, std::int32_t* r, const double* 
     for (--x; x > 0 && x < entries && cdf[x - 1] == sum;) --x;
     return x;
   };
+  const auto find = [&](double u, std::int32_t x) {  // x: where to begin
+    while (u >= cdf[x]) {
+      if (++x == entries) return beyond(u);
+    }
+    while (x > 0 && (u < cdf[x - 1] || (takes_ties && u == cdf[x - 1] && x <= mode))) --x;
+    return x;
+  };
+
+  // A guide table (Chen and Asau, 1974) for many numbers: where each 256th part of [0, 1] begins, which mostly is the
+  // answer. Few begin at the mode.
+  constexpr std::int32_t parts = 256;
+  std::uint8_t guide[parts + 1];
+  const bool many = n >= parts / 4;
+  if (many) {
+    std::int32_t part = 0;
+    for (std::int32_t x = 0; x < entries; ++x) {
+      while (part <= parts && (double(part) / parts < cdf[x] || x == entries - 1)) guide[part++] = std::uint8_t(x);
+    }
+  }
   double u[block];
   in_blocks(n, [&](std::int32_t first, std::int32_t count) {
     draw_uniform(stream, count, u);
-    for (std::int32_t i = 0; i < count; ++i) r[first + i] = find(u[i]);
+    for (std::int32_t i = 0; i < count; ++i) r[first + i] = find(u[i], many ? guide[to_integer(u[i] * parts)] : mode);
   });
 }
 
-// Probabilities of the numbers around the mode M over that of M itself: of M - 1, M - 2, ... and of M + 1, M + 2, ...
+// Probabilities of the numbers around the mode M over that of M itself: of M - 1, M - 2, ..., then of M + 1, M + 2, ...
 // law.step(x) is f(x) / f(x - 1).
 template <class T, int room>
 struct Ratios {
-  T below[room], above[room];
+  T ratio[2 * room];
 
   template <class Law>
   void fill(const Law& law, double mode) {
     double low = 1, high = 1;
     for (int j = 0; j < room; ++j) {
-      below[j] = T(low *= 1 / law.step(mode - j));
-      above[j] = T(high *= law.step(mode + j + 1));
+      ratio[j] = T(low *= 1 / law.step(mode - j));
+      ratio[room + j] = T(high *= law.step(mode + j + 1));
     }
   }
-  // Whether v <= f(x) / f(M). Beyond the tables the ratio goes on step by step, and v may not exceed any.
+  // Whether v <= f(M + k) / f(M), for k from -room to room; without a branch, since nobody could guess it.
+  bool reach(double v, int k) const {
+    const int is_below = k >> 31, place = (k ^ is_below) + (~is_below & (room - 1));  // -k - 1 or room + k - 1
+    return (v <= ratio[place]) | ((k == 0) & (v <= 1));
+  }
+  // Whether v <= f(x) / f(M). Beyond the table the ratio goes on step by step, and v may not exceed any.
   template <class Law>
   bool reach(const Law& law, double mode, double v, double x) const {
-    if (x == mode) return true;
-    const T* ratios = x < mode ? below : above;
     const double steps = std::abs(x - mode);
-    if (steps <= room) return v <= ratios[int(steps) - 1];
-    double ratio = ratios[room - 1];
-    for (double j = room; v <= ratio; ratio *= x < mode ? 1 / law.step(mode - j + 1) : law.step(mode + j)) {
+    if (steps <= room) return reach(v, int(x - mode));
+    double last = ratio[x < mode ? room - 1 : 2 * room - 1];
+    for (double j = room; v <= last; last *= x < mode ? 1 / law.step(mode - j + 1) : law.step(mode + j)) {
       if (j++ == steps) return true;
     }
     return false;
@@ -88,30 +103,66 @@ void accept_integers(StreamState& stream, std::int32_t n, std::int32_t* r, Attem
       });
 }
 
-// What a pair proposes under the hat of Binomial and Poisson, whose middle is M + 1/2: a triangle up to p1,
-// parallelograms to p2, the left tail to p3 and the right one to p4. In the triangle x is taken at once; elsewhere v is
-// scaled for the test v <= f(x) / f(M).
-enum class Proposal { taken, rejected, open };
-template <class Hat>
-Proposal propose(const Hat& hat, double middle, float u, double& v, double log_v, double& x) {
-  const double point = double(u) * hat.p4;
-  if (point <= hat.p1) {
-    x = std::trunc(point + middle - v * hat.p1);
-    return Proposal::taken;
-  }
-  if (point <= hat.p2) {
-    x = (point - hat.p1) * hat.inverse_c + (middle - hat.p1);
-    v = v * hat.c + 1 - std::abs(middle - x) * hat.inverse_p1;
-    if (v > 1) return Proposal::rejected;
-  } else if (point <= hat.p3) {
-    x = (middle - hat.p1) + log_v * hat.inverse_left;
-    v *= (point - hat.p2) * hat.lambda_left;
-  } else {
-    x = (middle + hat.p1) - log_v * hat.inverse_right;
-    v *= (point - hat.p3) * hat.lambda_right;
-  }
-  x = std::trunc(x);
-  return Proposal::open;
+// What pairs (u, v) propose under the hat of Binomial and Poisson, whose middle is M + 1/2: x is taken if the height is
+// at most f(x) / f(M). u chooses a point of the triangle up to p1, of the parallelograms up to p2, of the left tail up
+// to p3 or of the right one up to p4. In the triangle every x is taken, and the height is 0. A Number is one double or
+// several side by side.
+inline double select(bool condition, double a, double b) { return condition ? a : b; }
+inline double whole(double x) { return std::trunc(x); }
+template <int N>
+vm::Vec<double, N> whole(vm::Vec<double, N> x) {
+  return vm::round_to_integral<_MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC>(x);
+}
+template <class Number>
+struct Proposal {
+  Number x, height;
+};
+template <class Hat, class Number>
+QOR_INLINE Proposal<Number> propose(const Hat& hat, double middle, Number u, Number v, Number ln_v) {
+  using std::abs;
+  const Number point = u * hat.p4, p1 = hat.p1, left = middle - hat.p1, right = middle + hat.p1;
+  const auto in_triangle = point <= p1, in_parallelograms = point <= Number(hat.p2), is_left = point <= Number(hat.p3);
+  const Number x1 = point + middle - v * p1;
+  const Number x2 = (point - p1) * hat.inverse_c + left;
+  const Number height2 = v * hat.c + 1 - abs(middle - x2) * hat.inverse_p1;
+  const Number x3 = left + ln_v * hat.inverse_left, height3 = v * ((point - hat.p2) * hat.lambda_left);
+  const Number x4 = right - ln_v * hat.inverse_right, height4 = v * ((point - hat.p3) * hat.lambda_right);
+  return {whole(select(in_triangle, x1, select(in_parallelograms, x2, select(is_left, x3, x4)))),
+          select(in_triangle, Number(0.0), select(in_parallelograms, height2, select(is_left, height3, height4)))};
+}
+
+// Rejection under such a hat: reaches(height, x) tells whether f(x) / f(M) does.
+template <class Hat, class Reaches>
+void accept_under(const Hat& hat, double middle, StreamState& stream, std::int32_t n, std::int32_t* r,
+                  Reaches reaches) {
+  double x[most_candidates], height[most_candidates];
+  accept<float>(
+      stream, n, r,
+      [&](std::int32_t m, const float* pairs) {
+        using Floats = vm::Vec<float>;
+        float u[most_candidates], v[most_candidates], ln_v[most_candidates];
+        for (std::int32_t i = 0; i < m; ++i) {
+          u[i] = pairs[2 * i];
+          v[i] = pairs[2 * i + 1];
+        }
+        ln(m, v, ln_v);
+        std::int32_t i = 0;
+        for (; i + Floats::lanes <= m; i += Floats::lanes) {
+          const auto four = [=](const float* from) { return widen(load<Floats>(from + i)); };
+          const auto proposal = propose(hat, middle, four(u), four(v), four(ln_v));
+          store(x + i, proposal.x);
+          store(height + i, proposal.height);
+        }
+        for (; i < m; ++i) {
+          const auto proposal = propose<Hat, double>(hat, middle, u[i], v[i], ln_v[i]);
+          x[i] = proposal.x;
+          height[i] = proposal.height;
+        }
+      },
+      [&](std::int32_t i, std::int32_t& result) {
+        result = to_integer(x[i]);
+        return reaches(height[i], x[i]);
+      });
 }
 // The rate of a tail's exponential, from the relative slope a of f where it begins.
 inline double tail_rate(double a) { return a * (1 + a / 2); }

@@ -108,6 +108,11 @@ Lanes load(const typename Lanes::Element* from) {
   return x;
 }
 
+template <class Lanes>
+void store(typename Lanes::Element* to, const Lanes& x) {
+  vm::repeat<Lanes::registers>([&](auto k) { vm::store(to + k * (Lanes::lanes / Lanes::registers), x.v[k]); });
+}
+
 // Uniform numbers strictly between a and b, for logarithms and powers. A number that was rounded to an end stands for a
 // whole cell of the generator: a is replaced by the middle of that cell, b by the number before it.
 template <class T>
@@ -126,8 +131,8 @@ void draw_inside(StreamState& stream, std::int32_t n, T* r, T a = 0, T b = 1) {
   }
   if (any(low <= a) || any(high > last)) i = 0;
   for (; i < n; ++i) {
-    const T x = r[i] == a ? first : r[i];
-    r[i] = x > last ? last : x;
+    if (r[i] == a) r[i] = first;
+    if (r[i] > last) r[i] = last;
   }
 }
 
@@ -212,13 +217,13 @@ void accept(StreamState& stream, std::int32_t n, auto* r, Prepare prepare, Attem
   }
 }
 
-// The chunk of the stream that holds a Record; `initial` when there is none yet, or when it came with another size.
-// (Without `initial`, zeros.)
+// The chunk of the stream that holds a Record: `initial`, or else zeros, when there is none yet or when it came with
+// another size.
 void* chunk_data(StreamState& stream, std::uint32_t id, std::uint32_t size, const void* initial);
 template <ChunkKind kind, class Record>
-Record& chunk(StreamState& stream, const Record& initial = {}) {
+Record& chunk(StreamState& stream, const Record* initial = nullptr) {
   static_assert(sizeof(Record) == kind.size);
-  return *static_cast<Record*>(chunk_data(stream, kind.id, kind.size, &initial));
+  return *static_cast<Record*>(chunk_data(stream, kind.id, kind.size, initial));
 }
 
 }  // namespace qor::vs

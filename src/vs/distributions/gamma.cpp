@@ -78,8 +78,8 @@ struct SpareCandidate {
 // Shapes above 1: cubes of normal numbers. Those come in pairs, of which the second may be left for the next call.
 template <class T>
 void from_normal(StreamState& stream, std::int32_t n, T* r, T alpha) {
-  constexpr SpareCandidate<T> none = {-1, 0};
-  SpareCandidate<T>& spare = chunk<gamma_candidate<T>>(stream, none);
+  static constexpr SpareCandidate<T> none = {-1, 0};
+  SpareCandidate<T>& spare = chunk<gamma_candidate<T>>(stream, &none);
   const T d = alpha + T(-0.3333333333333333), c = 1 / T(__kaddSqrt(double(alpha) * 9 - 3));
   T u[2 * most_candidates], normal[most_candidates + 1], uniform[most_candidates + 1];
   T radius[most_candidates / 2], sine[most_candidates / 2], cosine[most_candidates / 2];

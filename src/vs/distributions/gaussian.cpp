@@ -40,7 +40,7 @@ constexpr PendingPair<T> none = {-1, -1};
 // Sine and cosine of every pair.
 template <class T>
 void box_muller_2(StreamState& stream, std::int32_t n, T* r, T a, T sigma) {
-  PendingPair<T>& pending = chunk<normal_pair<T>>(stream, none<T>);
+  PendingPair<T>& pending = chunk<normal_pair<T>>(stream, &none<T>);
   T u[block], radius[block / 2], sine[block / 2], cosine[block / 2];
   const auto convert = [&](std::int32_t pairs, const T* u) {
     pairs_to_polar(pairs, u, radius, cosine);

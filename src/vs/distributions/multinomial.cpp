@@ -1,5 +1,5 @@
-// Multinomial counts: Poisson numbers whose sum nearly always stays a little below the number of trials, and single
-// trials for the rest.
+// Multinomial counts. Poisson numbers whose sum is known are multinomial, so a row takes such numbers for most of its
+// trials, then for most of what is left, and so on; the last few trials are made one by one.
 #include <cmath>
 
 #include "platform/buffer.hpp"
@@ -25,6 +25,12 @@ struct Categories {
   }
 };
 
+// The mean of a sum of k Poisson numbers that seldom exceeds so many trials, and leaves few of them.
+double likely_total(double trials, double k) {
+  const double root = sqrt(trials);
+  return trials - (root < k ? root + sqrt(k - root) : k);
+}
+
 void multinomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int32_t trials, std::int32_t k,
                  const double* p) {
   if (trials <= 0) {
@@ -43,20 +49,12 @@ void multinomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int3
     return;
   }
 
-  const Buffer<double> mean{k}, sums{k};
-  if (!mean || !sums) throw Failed{RngErrorMemory};
-  double root = trials, margin = k;
-  sqrt(1, &root, &root);
-  if (root < k) {
-    margin = k - root;
-    sqrt(1, &margin, &margin);
-    margin += root;
-  }
-  const double expected = (trials - margin) / total;
+  const Buffer<double> first_means{k}, later_means{k}, sums{k};
+  const Buffer<std::int32_t> counts{k};
+  if (!first_means || !later_means || !sums || !counts) throw Failed{RngErrorMemory};
   Categories categories{k, k, 0, sums.get()};
   double sum = 0;
   for (std::int32_t i = 0; i < k; ++i) {
-    mean[i] = p[i] * expected;
     sums[i] = sum += p[i];
     if (p[i] > 0) {
       categories.first = std::min(categories.first, i);
@@ -64,19 +62,33 @@ void multinomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int3
     }
   }
 
-  const bool single = trials < 17 && 16 * trials <= k;
+  const auto fill_means = [&](const Buffer<double>& means, std::int64_t left) {
+    const double expected = likely_total(double(left), k) / total;
+    for (std::int32_t i = 0; i < k; ++i) means[i] = p[i] * expected;
+  };
+  fill_means(first_means, trials);
   for (std::int32_t j = 0; j < n; ++j, r += k) {
-    std::int64_t missing = trials;
-    if (single) {
-      std::fill_n(r, k, 0);
-    } else {
+    Rejected rejected;
+    // Adds Poisson numbers whose sum is at most `left` to the row, and returns what is still left.
+    const auto add_counts = [&](const Buffer<double>& means, std::int64_t left) {
+      std::int64_t rest;
       do {
-        check(_kadiRngPoissonV(0, &stream, k, r, mean.get()));
-        missing = trials;
-        for (std::int32_t i = 0; i < k; ++i) missing -= std::uint32_t(r[i]);  // a number too large is INT32_MIN
-      } while (missing < 0);
+        check(_kadiRngPoissonV(0, &stream, k, counts.get(), means.get()));
+        rest = left;
+        for (std::int32_t i = 0; i < k; ++i) rest -= std::uint32_t(counts[i]);  // a number too large is INT32_MIN
+        rejected.count(1, rest >= 0 && rest < left);
+      } while (rest < 0);
+      for (std::int32_t i = 0; i < k; ++i) r[i] += counts[i];
+      return rest;
+    };
+    std::fill_n(r, k, 0);
+    std::int64_t left = trials;
+    if (trials >= 17 || 16 * trials > k) left = add_counts(first_means, left);
+    while (left > 8 * std::int64_t(k) + 64) {  // fewer are cheaper one by one
+      fill_means(later_means, left);
+      left = add_counts(later_means, left);
     }
-    categories.add(stream, missing, r);
+    categories.add(stream, left, r);
   }
 }
 

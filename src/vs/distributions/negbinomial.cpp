@@ -140,8 +140,7 @@ struct Hat {
       const double distance = std::trunc(x) - m;
       x = std::min(std::trunc(x), largest);
       if (v <= below || distance == 0) return true;
-      if (std::abs(distance) <= 64)
-        return v <= (distance < 0 ? ratios.below : ratios.above)[int(std::abs(distance)) - 1];
+      if (std::abs(distance) <= 64) return ratios.reach(v, int(distance));
       return __kaddLn(v) <= law.log(m + distance) - log_m;
     });
   }
@@ -171,7 +170,7 @@ void from_gamma(StreamState& stream, std::int32_t n, std::int32_t* r, const Law&
 
 void negative_binomial(StreamState& stream, std::int32_t n, std::int32_t* r, double a, double p) {
   if (!(a >= 0 && p > 0 && p <= 1)) throw Failed{RngErrorArgument};
-  Setup& setup = chunk<negbinomial_setup, Setup>(stream, {.table = {}});
+  Setup& setup = chunk<negbinomial_setup, Setup>(stream);
   const Law law(a, p);
   const bool is_known = setup.key.a == a && setup.key.p == p;
   const auto by_hat = [&](auto& hat) {
@@ -184,7 +183,7 @@ void negative_binomial(StreamState& stream, std::int32_t n, std::int32_t* r, dou
   if (law.mean >= 10737418.24) return by_hat(setup.wide_hat);
   if (law.mode >= 100) return by_hat(setup.hat);
   // Where the mode is small and the mean is not, the way through the table and beyond would be long.
-  if (law.mean >= 1000) return from_gamma(stream, n, r, law);
+  if (law.mean >= 250) return from_gamma(stream, n, r, law);
   const std::int32_t mode = std::clamp(to_integer(law.mode), 0, 99), entries = mode + 64;
   if (!is_known) setup.table.fill(law, entries);
   setup.key = {a, p};

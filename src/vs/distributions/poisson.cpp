@@ -41,20 +41,18 @@ struct Hat {
     inverse_c = 1 / c;
     inverse_p1 = 1 / p1;
     end = float(log_end(mean));
-    ratios.fill(Law{mean}, m);
+    if (mean <= 100) ratios.fill(Law{mean}, m);  // others are tested by logarithms
     lambda = float(mean);
   }
 
   void draw(double mean, StreamState& stream, std::int32_t n, std::int32_t* r) const {
     const double m = std::trunc(mean), log_f = log_end(mean);
-    accept_integers(stream, n, r, [&](float u, double v, double log_v, double& x) {
-      const Proposal proposal = propose(*this, m + 0.5, u, v, log_v, x);
-      if (proposal == Proposal::rejected) return false;
+    accept_under(*this, m + 0.5, stream, n, r, [&](double height, double x) {
       if (x <= 0) return false;  // a true zero has no chance with such means
-      if (proposal == Proposal::taken) return true;
-      if (mean <= 100) return ratios.reach(Law{mean}, m, v, x);
+      if (mean <= 100) return ratios.reach(Law{mean}, m, height, x);
+      if (height == 0 || height > 1) return height == 0;
       const double w = 1 / x;
-      return !(__kaddLn(v) > x + log_f + (x + 0.5) * __kaddLn(mean * w) - (1 / 12. + w * w / 360) * w);
+      return !(__kaddLn(height) > x + log_f + (x + 0.5) * __kaddLn(mean * w) - (1 / 12. + w * w / 360) * w);
     });
   }
 

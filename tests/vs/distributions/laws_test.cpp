@@ -220,7 +220,7 @@ TEST(Distributions, NegativeBinomialLaws) {
 
 TEST(Distributions, MultinomialCounts) {
   const double p[] = {0.1, 0, 0.4, 0.5};
-  for (const int trials : {1, 30, 5000}) {
+  for (const int trials : {1, 30, 200000}) {
     std::vector<int> r(4 * count);
     ASSERT_EQ(_kadiRngMultinomial(0, Stream(BrngMT19937, {44}), count, r.data(), trials, 4, p), 0);
     std::vector<int> found(trials + 1);
