@@ -7,30 +7,57 @@
 
 namespace {
 
-constexpr int count = 10000;
+// Numbers a call.
+constexpr int many = 10000;
 
+// draw(stream, n, r)
 template <class T, class Draw>
-void add(const std::string& name, Draw draw) {
+void add(const std::string& name, int n, Draw draw) {
   const std::uint32_t seed = 3;
   StreamState* stream;
   __kadNewStreamEx(&stream, BrngMT19937, 1, &seed);
-  add_benchmark(name, count, [=, r = std::vector<T>(count)]() mutable { draw(stream, r.data()); });
+  add_benchmark(name, n, [=, r = std::vector<T>(n)]() mutable { draw(stream, n, r.data()); });
 }
 template <class T, class Distribution>
 void add_standard(const std::string& name, Distribution distribution) {
-  add_benchmark(name + "/<random>", count, [=, r = std::vector<T>(count), random = std::mt19937()]() mutable {
+  add_benchmark(name + "/<random>", many, [=, r = std::vector<T>(many), random = std::mt19937()]() mutable {
     for (T& x : r) x = distribution(random);
   });
 }
 
-// The entry's arguments behind r, and the standard library's distribution.
-#define REAL(label, Name, method, standard, ...)                                                              \
-  add<double>(label "/double", [](auto* s, double* r) { _kaddRng##Name(method, s, count, r, __VA_ARGS__); }); \
-  add<float>(label "/float", [](auto* s, float* r) { _kadsRng##Name(method, s, count, r, __VA_ARGS__); });    \
+// The entry's arguments behind r, and the standard library's distribution. Singles are drawn by a call each.
+#define DRAW(t, T, Name, method, ...) \
+  [](StreamState* s, int n, T* r) { _kad##t##Rng##Name(method, s, n, r, __VA_ARGS__); }
+#define REAL(label, Name, method, standard, ...)                                  \
+  add<double>(label "/double", many, DRAW(d, double, Name, method, __VA_ARGS__)); \
+  add<float>(label "/float", many, DRAW(s, float, Name, method, __VA_ARGS__));    \
   add_standard<double>(label, std::standard);
-#define INTEGER(label, Name, standard, ...)                                                         \
-  add<int>(label "/integer", [](auto* s, int* r) { _kadiRng##Name(0, s, count, r, __VA_ARGS__); }); \
+#define INTEGER(label, Name, standard, ...)                             \
+  add<int>(label "/integer", many, DRAW(i, int, Name, 0, __VA_ARGS__)); \
   add_standard<int>(label, std::standard);
+#define SINGLE_REAL(label, Name, standard, ...)                                   \
+  add<double>(label ", single/double", 1, DRAW(d, double, Name, 0, __VA_ARGS__)); \
+  add<float>(label ", single/float", 1, DRAW(s, float, Name, 0, __VA_ARGS__));    \
+  add_standard<double>(label ", single", std::standard);
+#define SINGLE_INTEGER(label, Name, standard, ...)                           \
+  add<int>(label ", single/integer", 1, DRAW(i, int, Name, 0, __VA_ARGS__)); \
+  add_standard<int>(label ", single", std::standard);
+
+// Rows of four counts; in place of them a loop draws three binomial numbers each.
+void add_multinomial(const std::string& name, int trials) {
+  static constexpr double p[] = {0.1, 0.2, 0.4, 0.3};
+  constexpr int rows = 1000;
+  add<int>(name + "/integer", 4 * rows,
+           [=](StreamState* s, int, int* r) { _kadiRngMultinomial(0, s, rows, r, trials, 4, p); });
+  add_benchmark(name + "/<random>", 4 * rows, [=, r = std::vector<int>(4 * rows), random = std::mt19937()]() mutable {
+    for (int* row = r.data(); row != r.data() + 4 * rows; row += 4) {
+      int left = trials;
+      double rest = 1;
+      for (int i = 0; i < 3; rest -= p[i++]) left -= row[i] = std::binomial_distribution<>(left, p[i] / rest)(random);
+      row[3] = left;
+    }
+  });
+}
 
 void add_all() {
   REAL("Uniform", Uniform, 0, uniform_real_distribution<>(-1, 1), -1, 1)
@@ -45,10 +72,23 @@ void add_all() {
   INTEGER("Bernoulli", Bernoulli, bernoulli_distribution(0.3), 0.3)
   INTEGER("Geometric", Geometric, geometric_distribution<>(0.1), 0.1)
   INTEGER("Poisson 5", Poisson, poisson_distribution<>(5), 5)
+  INTEGER("Poisson 50", Poisson, poisson_distribution<>(50), 50)
   INTEGER("Poisson 500", Poisson, poisson_distribution<>(500), 500)
   INTEGER("Binomial 20", Binomial, binomial_distribution<>(20, 0.3), 20, 0.3)
+  INTEGER("Binomial 200", Binomial, binomial_distribution<>(200, 0.3), 200, 0.3)
   INTEGER("Binomial 1000", Binomial, binomial_distribution<>(1000, 0.3), 1000, 0.3)
-  INTEGER("Negbinomial", Negbinomial, negative_binomial_distribution<>(30, 0.1), 30, 0.1)
+  INTEGER("Negbinomial 3, 0.2", Negbinomial, negative_binomial_distribution<>(3, 0.2), 3, 0.2)
+  INTEGER("Negbinomial 30, 0.1", Negbinomial, negative_binomial_distribution<>(30, 0.1), 30, 0.1)
+  INTEGER("Negbinomial 1, 0.001", Negbinomial, negative_binomial_distribution<>(1, 0.001), 1, 0.001)
+  add_multinomial("Multinomial 100", 100);
+  add_multinomial("Multinomial 10^6", 1'000'000);
+
+  SINGLE_REAL("Exponential", Exponential, exponential_distribution<>(), 0, 1)
+  SINGLE_REAL("Gumbel", Gumbel, extreme_value_distribution<>(), 0, 1)
+  SINGLE_REAL("Lognormal", Lognormal, lognormal_distribution<>(), 0, 1, 0, 1)
+  SINGLE_REAL("Gamma 5", Gamma, gamma_distribution<>(5), 5, 0, 1)
+  SINGLE_INTEGER("Poisson 5", Poisson, poisson_distribution<>(5), 5)
+  SINGLE_INTEGER("Binomial 200", Binomial, binomial_distribution<>(200, 0.3), 200, 0.3)
 }
 
 }  // namespace
