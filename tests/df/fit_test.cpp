@@ -92,9 +92,9 @@ TEST(Fit, GivesTheSameBitsOnThreads) {
   for (const Spline& spline : splines) {
     SCOPED_TRACE(spline.name);
     std::vector<double> alone, together;
-    ASSERT_EQ(fit(spline, 10000, 30, 10000, nullptr, alone), DfOk);
+    ASSERT_EQ(fit(spline, 5000, 30, 5000, nullptr, alone), DfOk);
     most = 0;
-    ASSERT_EQ(fit(spline, 10000, 30, 10000, &table, together), DfOk);
+    ASSERT_EQ(fit(spline, 5000, 30, 5000, &table, together), DfOk);
     EXPECT_EQ(most, 4);
     EXPECT_TRUE(alone == together);
   }

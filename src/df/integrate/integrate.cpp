@@ -79,8 +79,8 @@ Pair<T> Integration<T>::pair(T left, T right, std::int64_t left_cell, std::int64
   return {{from, to, pieces.find(from, from_cell), pieces.find(to, to_cell)}, from_cell, to_cell, reversed};
 }
 
-// The piece that goes on right of the partition when a callback does other parts. Doubles then continue a step function
-// from the right with its last step, floats with the value of the last point, as both do without callbacks.
+// The piece that goes on right of the partition. A step function from the right has the last point's value there; only
+// beside callbacks doubles go on with its last step.
 template <class T>
 std::int64_t piece_on_the_right(Kind kind, std::int64_t nx) {
   if (kind == Kind::StepRight) return std::is_same_v<T, double> ? nx - 2 : nx - 1;
@@ -178,12 +178,25 @@ int Integration<T>::blocks(std::int64_t first, std::int64_t end, T* own) const {
   return status;
 }
 
+// How many pairs are shared out at all. Sorted limits are found so fast that threads pay later.
+std::int64_t pairs_for_threads(Method method) {
+  switch (method) {
+    case Method::Uniform:
+    case Method::Hybrid:
+      return 256;
+    case Method::QuasiUniform:
+      return 384;
+    case Method::Peak:
+      return 512;
+    default:
+      return 640;
+  }
+}
+
 template <class T>
 int Integration<T>::run(const ThreaderTable* threading) {
   if (const DfStatus status = ranges_.prepare(q_.data_hints[0], q_.data_hints[1])) return status;
-  // By method; sorted limits are found so fast that threads pay later.
-  constexpr std::int64_t least[] = {256, 384, 640, 512, 256, 640, 640};
-  const std::int64_t worthwhile = std::max(least[int(search_[0].method)], least[int(search_[1].method)]);
+  const std::int64_t worthwhile = std::max(pairs_for_threads(search_[0].method), pairs_for_threads(search_[1].method));
   const std::int64_t threads = q_.count < worthwhile ? 1 : thread_limit(threading);
   const Scratch<T, 128> own({threads, with_callbacks_ ? functions_ : 0});  // for each thread what a callback writes
   if (!own) return DfNoMemory;

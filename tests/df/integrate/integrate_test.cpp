@@ -195,6 +195,13 @@ TYPED_TEST(Integration, AddsUpManyPieces) {
       EXPECT_EQ(memory.allocations, sizeof(T) == 8 ? 1 : 0);
       EXPECT_EQ(call.r, expected) << order << ' ' << type;
     }
+    if (sizeof(T) == 4 && order) {  // floats keep the integral between two peaks instead, which they can't do without
+      const T low[] = {0, 1, 0, 0, 500}, high[] = {0, 1, 0, 0, 8000};
+      Call<T> peaks = call;
+      peaks.left_data = low, peaks.right_data = high;
+      test::expect_status_without_memory(DfNoMemory, [&] { return peaks.run(task); });
+      EXPECT_EQ(peaks.r, expected);
+    }
     for (int i = 0; i < 20; ++i) {
       Call<T> one = {.left = {call.left[i]}, .right = {call.right[i]}};
       ASSERT_EQ(one.run(task), DfOk);

@@ -120,6 +120,7 @@ TYPED_TEST(Search, KeepsItsPromisesForUnusualSites) {
   const Task<T> task({0, 1, 2, 3}, 4);
   const auto sorted = [&](std::vector<T> s) { return search<T>(task, s, DfSitesSorted, nullptr, test::serial); };
   EXPECT_EQ(sorted({2, 0, 3, 1, 5, 1}), (std::vector<int64_t>{3, 3, 3, 3, 4, 4}));  // never back
+  EXPECT_EQ(sorted({0, 0, 0, 2, 0, 0, 0, 0, 0, 0}), (std::vector<int64_t>{1, 1, 1, 3, 3, 3, 3, 3, 3, 3}));
   EXPECT_EQ(sorted({0, nan, 1, 3}), (std::vector<int64_t>{1, 4, 4, 3}));
   const T peak[] = {0, 1, 0, 0, 2};
   EXPECT_EQ(search<T>(task, {nan}, 0, peak, test::serial), std::vector<int64_t>{2});
