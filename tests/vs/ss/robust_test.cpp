@@ -97,6 +97,20 @@ TYPED_TEST(Robust, UnitsDontMatter) {
   }
 }
 
+// A fifth of the observations, off in the variable whose numbers are least.
+TYPED_TEST(Robust, FindsOutliersOfSmallNumbers) {
+  using T = TypeParam;
+  const int p = 5, n = 1000;
+  for (unsigned seed = 0; seed < 20; ++seed) {
+    std::vector<T> x = cloud<T>(p, n, 0, 0, 0, 1, seed);
+    for (int i = 0; i < n; ++i) x[i * p] = (x[i * p] + (i % 5 == 0 ? 100 : 0)) * T(1e-4);
+    test::Task<T> task(p, x, SSColumns, std::vector<T>(seed % 2 ? n : 0, T(1)));
+    const std::vector<T>& weights = task.array(SSParOutlierWeights, n);
+    ASSERT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, nullptr), SSOk);
+    for (int i = 0; i < n; i += 5) ASSERT_EQ(weights[i], 0) << i << " of seed " << seed;
+  }
+}
+
 // Small clean samples, also rounded ones, where a few observations may agree by chance.
 TYPED_TEST(Robust, DoesNotCondemnCleanData) {
   using T = TypeParam;

@@ -102,14 +102,16 @@ class OutlierSearch {
       if (status == SSOk) cloud_.measure(centre_.get(), inverse_.get(), first());
       return status;
     }
-    for (std::int64_t j = 0; j < p; ++j) {
-      const auto value = [&](std::int64_t i) { return x_(i, j); };
-      centre_[j] =
-          weights_ ? weighted_quantile(value, weights_, n, T(0.5), pairs_.get()) : sample().take(value).median();
-    }
-    // Plain distances are those under the identity.
+    // Distances from the medians, with the median deviation of each variable as 1: the units must not matter.
+    const auto median = [&](auto value) {
+      return weights_ ? weighted_quantile(value, weights_, n, T(0.5), pairs_.get()) : sample().take(value).median();
+    };
     std::fill_n(inverse_.get(), p * p, T(0));
-    for (std::int64_t j = 0; j < p; ++j) inverse_[j + j * p] = 1;
+    for (std::int64_t j = 0; j < p; ++j) {
+      centre_[j] = median([&](std::int64_t i) { return x_(i, j); });
+      const T deviation = median([&](std::int64_t i) { return std::abs(x_(i, j) - centre_[j]); });
+      inverse_[j + j * p] = deviation > 0 ? 1 / (deviation * deviation) : T(1);
+    }
     cloud_.measure(centre_.get(), inverse_.get(), first());
     return SSOk;
   }
