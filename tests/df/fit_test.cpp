@@ -78,7 +78,7 @@ TEST(Fit, EndsWithItsStatusWhenMemoryRunsOut) {
   for (const Spline& spline : splines) {
     SCOPED_TRACE(spline.name);
     // More functions than small calls have room for in their own frame.
-    test::expect_status_without_memory(DfNoMemory, [&] { return fit(spline, 40, 200, 70, nullptr, results); });
+    test::expect_status_without_memory(DfNoMemory, [&] { return fit(spline, 200, 200, 70, nullptr, results); });
   }
 }
 

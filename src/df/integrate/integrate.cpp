@@ -200,6 +200,7 @@ int Integration<T>::run(const ThreaderTable* threading) {
   const std::int64_t threads = q_.count < worthwhile ? 1 : thread_limit(threading);
   const Scratch<T, 128> own({threads, with_callbacks_ ? functions_ : 0});  // for each thread what a callback writes
   if (!own) return DfNoMemory;
+  const Guide<T> guide({&search_[0], &search_[1]}, 2 * q_.count);
   if (threads < 2) return blocks(0, q_.count, own.get());
   const double nanoseconds = double(q_.count) * double(15 + 20 * functions_);
   return run_in_blocks(threading, q_.count, threads_worth(threads, nanoseconds),

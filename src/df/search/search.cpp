@@ -1,5 +1,7 @@
 #include "df/search/search.hpp"
 
+#include <limits>
+
 #include "df/search/locate.hpp"
 
 namespace qor::df {
@@ -111,10 +113,35 @@ void count_points(const Search<T>& search, const T* site, std::int64_t count, Ce
   }
 }
 
+constexpr std::int64_t guide_bins(std::int64_t nx) { return 2 * nx; }
+template <class T>
+T guide_scale(const Search<T>& search) {
+  return T(guide_bins(search.nx)) / (search.x[search.nx - 1] - search.x[0]);
+}
+
+template <class T, class Cell>
+void find_guided(const Search<T>& search, const T* site, std::int64_t count, Cell* cell) {
+  const T *x = search.x, scale = guide_scale(search);
+  const std::int64_t end = search.nx - 1;
+  const T first = x[0], last = x[end];
+  const std::int32_t* before = search.points_before;
+  for (std::int64_t i = 0; i < count; ++i) {
+    const T s = site[i];
+    std::int64_t found = s >= last ? end + (s > last) : 0;
+    if (s >= first && s < last) {
+      found = std::min<std::int64_t>(before[static_cast<std::int32_t>((s - first) * scale)], end);
+      for (int k = 0; k < 3; ++k) found += x[found] <= s;
+      if (x[found] <= s) found = first_above(x, search.nx, s, found + 1);
+    }
+    cell[i] = static_cast<Cell>(found);
+  }
+}
+
 // A group of sites side by side, so that their loads overlap and nothing is predicted.
 template <class T, class Cell>
 void find_hybrid(const Search<T>& search, const T* site, std::int64_t count, Cell* cell) {
   if (search.nx <= 16) return count_points(search, site, count, cell);
+  if (search.points_before) return find_guided(search, site, count, cell);
   constexpr int group = 16;
   const Halving<T> halving(search);
   std::int64_t low[group], length[group];
@@ -198,6 +225,36 @@ DfStatus choose_search(const DfTask& task, std::int64_t site_hint, const T* data
   return DfOk;
 }
 
+template <class T>
+Guide<T>::Guide(std::initializer_list<Search<T>*> searches, std::int64_t sites) {
+  const Search<T>* hybrid = nullptr;
+  for (const Search<T>* search : searches) {
+    if (search->method == Method::Hybrid) hybrid = search;
+  }
+  constexpr std::int64_t most = 1 << 24;  // a number of both precisions
+  if (!hybrid || hybrid->nx <= 16 || hybrid->nx > most || sites < hybrid->nx) return;
+  const std::int64_t nx = hybrid->nx, bins = guide_bins(nx);
+  const T *x = hybrid->x, scale = guide_scale(*hybrid);
+  if (!(scale > 0 && scale < std::numeric_limits<T>::infinity())) return;
+  points_before_ = Buffer<std::int32_t>({bins + 2});
+  if (!points_before_) return;
+  points_before_.clear();
+  for (std::int64_t i = 0; i < nx; ++i) {
+    T position = (x[i] - x[0]) * scale;
+    position = position > 0 ? position : 0;
+    points_before_[static_cast<std::int32_t>(position < T(bins) ? position : T(bins)) + 1] = std::int32_t(i + 1);
+  }
+  std::int32_t before = 0;
+  std::int64_t crowd = 0;  // the points that a site would meet in its bin, if sites lay like the points
+  for (std::int64_t b = 0; b < bins + 2; ++b) {
+    const std::int64_t in_bin = std::max(points_before_[b] - before, 0);
+    crowd += in_bin * in_bin;
+    points_before_[b] = before = std::max(points_before_[b], before);
+  }
+  if (crowd > 4 * nx) return;
+  for (Search<T>* search : searches) search->points_before = points_before_.get();
+}
+
 template <class T, class Cell>
 void find_cells(const Search<T>& search, const T* site, std::int64_t count, Cell* cell, std::int64_t& cursor) {
   switch (search.method) {
@@ -257,6 +314,7 @@ int find_block(const Search<T>& search, const T* site, int count, std::int64_t* 
 
 #define QOR_PRECISION(T)                                                                                        \
   template DfStatus choose_search(const DfTask&, std::int64_t, const T*, SearchCallback<T>, void*, Search<T>&); \
+  template class Guide<T>;                                                                                      \
   template std::int64_t find_cell(const Search<T>&, T);                                                         \
   template void find_cells(const Search<T>&, const T*, std::int64_t, std::int32_t*, std::int64_t&);             \
   template void find_cells(const Search<T>&, const T*, std::int64_t, std::int64_t*, std::int64_t&);             \

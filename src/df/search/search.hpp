@@ -2,6 +2,7 @@
 #pragma once
 #include "df/search/bins.hpp"
 #include "df/task/pieces.hpp"
+#include "platform/buffer.hpp"
 
 namespace qor::df {
 
@@ -17,7 +18,8 @@ struct Search {
   const T* x;
   T scalar = 0;  // the scale of a uniform partition, the peak cell, or the scale of the bins
   std::int64_t nbins = 0;
-  const DfCellBins* bins = nullptr;  // for Hybrid and Sorted; without them the whole partition is halved
+  const DfCellBins* bins = nullptr;             // for Hybrid and Sorted; without them the whole partition is halved
+  const std::int32_t* points_before = nullptr;  // see Guide
   SearchCallback<T> callback = nullptr;
   void* parameters = nullptr;
   std::int32_t* limit_side = nullptr;
@@ -57,6 +59,18 @@ int find_cells_by_callback(const Search<T>& search, const T* site, std::int64_t 
 constexpr int max_block = 128;
 template <class T>
 int find_block(const Search<T>& search, const T* site, int count, std::int64_t* cell, std::int64_t& cursor);
+
+// A table for many sites, formed once a call: of bins so narrow that they hold half a point on average, how many points
+// lie before each. It leaves two or three comparisons to a hybrid search. As long as it lives, the searches that it was
+// made for use it. It isn't formed for fewer sites than points, nor where points crowd together.
+template <class T>
+class Guide {
+ public:
+  Guide(std::initializer_list<Search<T>*> searches, std::int64_t sites);
+
+ private:
+  Buffer<std::int32_t> points_before_;
+};
 
 inline bool by_callback(Method method) { return method == Method::UserDef || method == Method::UniUserDef; }
 

@@ -111,6 +111,7 @@ int search_cells(const DfTask* task, std::int64_t count, const T* site, std::int
     search.scalar = search.method == Method::Uniform && count >= 32 ? T(double(search.nx - 1) / double(width))
                                                                     : T(search.nx - 1) / width;
   }
+  const Guide<T> guide({&search}, count);
   const Sites<T> sites(site, count, site_hint);
   return task->int_width ? find_all(search, sites, count, static_cast<std::int64_t*>(cell), threading)
                          : find_all(search, sites, count, static_cast<std::int32_t*>(cell), threading);

@@ -35,14 +35,15 @@ std::vector<int64_t> search(DfTask* task, const std::vector<T>& sites, int64_t s
   return cells;
 }
 
-// Points with clusters, gaps and repetitions; sites on all points, between them and far outside.
+// Points with repetitions, and with clusters and gaps or nearly even; sites on all points, between them and far
+// outside.
 template <class T>
-std::vector<T> make_points(int nx, std::mt19937& random) {
+std::vector<T> make_points(int nx, std::mt19937& random, bool even = false) {
   std::vector<T> x(nx);
   T at = -3;
   for (T& point : x) {
     point = at;
-    if (random() % 7) at += random() % 5 ? T(random() % 100) / 1024 : T(random() % 50);
+    if (random() % 7) at += even || random() % 5 ? T(random() % 100) / 1024 : T(random() % 50);
   }
   if (x.front() == x.back()) x.back() += 1;
   return x;
@@ -65,9 +66,9 @@ TYPED_TEST_SUITE(Search, Precisions);
 TYPED_TEST(Search, AgreesWithAPlainSearchByEveryMethod) {
   using T = TypeParam;
   std::mt19937 random(1);
-  for (const int nx : {2, 3, 5, 8, 9, 32, 33, 300, 5000}) {
-    for (const int count : {1, 31, 32, 33, 400, 4000}) {
-      const std::vector<T> x = make_points<T>(nx, random);
+  for (const int nx : {2, 3, 5, 8, 9, 32, 33, 200, 300, 400, 3000, 5000}) {
+    for (const int count : {1, 31, 32, 33, 400, 4000, 6000}) {
+      const std::vector<T> x = make_points<T>(nx, random, random() % 2);
       std::vector<T> sites = make_sites(x, count, random);
       auto expected = expected_cells(x, sites);
       for (const bool wide : {false, true}) {
