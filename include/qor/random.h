@@ -172,9 +172,10 @@ int32_t __kadGetStreamSize(const StreamState* stream);
    callback writes up to nmax numbers from number idx of the ring on, nmin of them if it can, and returns how many. The
    numbers lie between a and b.
    Distributions of floats and doubles take streams of their own type; others answer RngErrorElementType. Of those of
-   integers UniformBits takes integers, Uniform takes doubles, and Bernoulli, Geometric, PoissonV and method 1 of Poisson
-   take floats. Poisson, Binomial, Hypergeometric and Negbinomial take doubles for small means and floats for large ones.
-   Multinomial needs both, and Negbinomial too where a is small and the mean large: no abstract stream serves them. */
+   integers UniformBits takes integers, Uniform takes doubles, and Bernoulli, Geometric, PoissonV and method 1 of
+   Poisson take floats. Poisson, Binomial, Hypergeometric and Negbinomial take doubles for small means and floats for
+   large ones. Multinomial needs both, and Negbinomial too where a is small and the mean large: no abstract stream
+   serves them. */
 typedef int32_t (*iAbstractRefillFn)(StreamState* stream, int32_t* n, uint32_t* buffer, int32_t* nmin, int32_t* nmax,
                                      int32_t* idx);
 typedef int32_t (*dAbstractRefillFn)(StreamState* stream, int32_t* n, double* buffer, int32_t* nmin, int32_t* nmax,
