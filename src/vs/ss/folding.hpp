@@ -140,9 +140,9 @@ class Folding {
     // Groups of variables read long rows with gaps, which the processor doesn't foresee: it gets the next tile told.
     if (x.first != scratch.x && data.registers() > 8) {
       constexpr std::int64_t line = 64 / sizeof(T);
-      const T *next = x.first + count * data.p, *const stop =
-                                                    next + std::min<std::int64_t>(tile, end - first - count) * data.p;
-      for (; next < stop; next += line) __builtin_prefetch(next);
+      const T* next = x.first + count * data.p;
+      const std::int64_t length = std::min<std::int64_t>(tile, end - first - count) * data.p;
+      for (std::int64_t k = 0; k < length; k += line) __builtin_prefetch(next + k);
     }
     return {x,
             count,
@@ -155,28 +155,23 @@ class Folding {
 
   void add_products_about_centre(const Tile<T>& part, T* products, std::int64_t leading, std::int64_t from,
                                  std::int64_t to) const {
-    // in_register(r) gives what changes register r of observation i.
-    const auto change = [&](const Registers<T> x, T* room, auto in_register) {
-      for (int r = 0; r < part.registers; ++r) {
-        const auto f = in_register(r);
-        const T* from = x.at(0, r);
-        for (int i = 0; i < part.count; ++i, from += x.by_observation) {
-          vm::store(room + (r * part.count + i) * lanes<T>, f(vm::load(from), i));
-        }
+    if (!centre && !weights) {
+      return add_products<Order::by_tile>(products, leading, part.x, part.x, part.count, from, to);
+    }
+    for (int r = 0; r < part.registers; ++r) {
+      const auto c = centre ? vm::load(centre + r * lanes<T>) : decltype(vm::load(centre)){};
+      const std::int64_t first = std::int64_t(r) * part.count * lanes<T>;
+      T *const deviations = part.deviations + first, *const scaled = weights ? part.scaled + first : nullptr;
+      const T* x = part.x.at(0, r);
+      for (int i = 0; i < part.count; ++i, x += part.x.by_observation) {
+        const auto d = vm::load(x) - c;
+        vm::store(deviations + i * lanes<T>, d);
+        if (scaled) vm::store(scaled + i * lanes<T>, d * vm::Vec<T>(part.weight[i]).v[0]);
       }
-      return packed(room, part.count);
-    };
-    Registers<T> x = part.x;
-    if (centre) {
-      x = change(x, part.deviations,
-                 [&](int r) { return [c = vm::load(centre + r * lanes<T>)](auto x, int) { return x - c; }; });
     }
-    Registers<T> scaled = x;
-    if (weights) {
-      scaled = change(x, part.scaled,
-                      [w = part.weight](int) { return [w](auto x, int i) { return x * vm::Vec<T>(w[i]).v[0]; }; });
-    }
-    add_products<Order::by_tile>(products, leading, scaled, x, part.count, from, to);
+    const Registers<T> d = packed(part.deviations, part.count);
+    add_products<Order::by_tile>(products, leading, weights ? packed(part.scaled, part.count) : d, d, part.count, from,
+                                 to);
   }
 };
 

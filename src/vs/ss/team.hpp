@@ -40,15 +40,7 @@ class Team {
   void run() {
     Moments<T>& all = moments();
     T* const shared = shares_matrix_ ? std::exchange(all.products, nullptr) : nullptr;
-    if (!all.finds_means()) {
-      folding_.centre = all.slot[mean];
-      for (std::int64_t t = 1; t < threads_; ++t) workers_[t].moments.slot[mean] = all.slot[mean];
-    } else if (shared && (folding_.kernel.averages || folding_.data.n > longest_sum)) {
-      // An observation is near enough to the mean, which nobody knows yet.
-      const T* const w = folding_.weights;
-      const std::int64_t n = folding_.data.n, i = w ? std::find_if(w, w + n, [](T w) { return w != 0; }) - w : 0;
-      folding_.centre = copy(folding_.data, std::min(i, n - 1), 1, centre_).first;
-    }
+    choose_centre();
     // sum of w (x - m) (x - m)' = sum of w (x - c) (x - c)' - W (m - c) (m - c)', without a centre c = 0
     const auto add_distance = [&](T factor) {
       if (!shared || !all.finds_means() || factor == 0) return;
@@ -74,9 +66,10 @@ class Team {
  private:
   // So many observations add to the same sums, one after the other. Float sums lose digits with each: those of longer
   // data are merged in double.
-  static constexpr std::int64_t longest_sum = sizeof(T) == 4 ? 4096 : INT64_MAX;
+  static constexpr bool is_float = sizeof(T) == 4;
+  static constexpr std::int64_t longest_sum = is_float ? 4096 : INT64_MAX;
   // From here on a single variable is read in stretches side by side.
-  static constexpr std::int64_t long_variable = sizeof(T) == 4 ? longest_sum + 1 : 65536;
+  static constexpr std::int64_t long_variable = is_float ? longest_sum + 1 : 65536;
 
   struct Worker {
     Moments<T> moments;      // of the thread's share, or of a part of it,
@@ -111,7 +104,7 @@ class Team {
     // When the matrix outweighs the observations, the threads share one, of which each sums some columns.
     const bool whole = folding_.kernel.averages || folding_.weights;
     shares_matrix_ = folding_.matrix && threads_ > 1 && (whole ? share : std::min(folding_.block, share)) < p;
-    const bool parts = n >= long_variable || (sizeof(T) == 4 && resumed);
+    const bool parts = is_long(n) || (is_float && resumed);
 
     workers_ = Buffer<Worker>({threads_});
     if (!workers_) return false;
@@ -134,23 +127,37 @@ class Team {
     return bool(memory_);
   }
 
+  void choose_centre() {
+    const Moments<T>& all = moments();
+    if (!all.finds_means()) {
+      folding_.centre = all.slot[mean];
+      for (std::int64_t t = 1; t < threads_; ++t) workers_[t].moments.slot[mean] = all.slot[mean];
+    } else if (shares_matrix_ && (folding_.kernel.averages || is_long(folding_.data.n))) {
+      // An observation is near enough to the mean, which nobody knows yet.
+      const T* const w = folding_.weights;
+      const std::int64_t n = folding_.data.n, i = w ? std::find_if(w, w + n, [](T w) { return w != 0; }) - w : 0;
+      folding_.centre = copy(folding_.data, std::min(i, n - 1), 1, centre_).first;
+    }
+  }
+
+  bool is_alone() const { return folding_.data.p == 1 && !folding_.weights && !folding_.matrix; }
+  bool is_long(std::int64_t count) const { return count > longest_sum || (is_alone() && count >= long_variable); }
+
   void fold_share(Worker& worker, std::int64_t thread) const {
     const std::int64_t n = folding_.data.n, share = n / threads_;
     std::int64_t first = thread * share;
     const std::int64_t end = thread + 1 < threads_ ? first + share : n;
-    const bool alone = folding_.data.p == 1 && !folding_.weights && !folding_.matrix;
     Moments<T>& part = worker.moments;
-    const auto is_long = [&](std::int64_t count) { return count > longest_sum || (alone && count >= long_variable); };
     // The ratio is the number of observations, if their weights are equal.
     const bool goes_on_from_many =
-        part.weight != 0 && !(double(part.weight) * part.weight / part.squares < double(longest_sum));
+        is_float && part.weight != 0 && !(double(part.weight) * part.weight / part.squares < double(longest_sum));
     if (!is_long(end - first) && !goes_on_from_many) return folding_(worker.scratch, part, first, end);
 
     // What is read twice should stay in the cache, unless each part costs a matrix.
     const std::int64_t longest_part = folding_.matrix ? longest_sum : std::min(folding_.block, longest_sum);
     worker.merged.copy(part);
     while (first < end) {
-      if (alone && is_long(end - first)) {
+      if (is_alone() && is_long(end - first)) {
         first = fold_stretches(worker, first, end);
         continue;
       }
@@ -162,10 +169,10 @@ class Team {
     part.copy(worker.merged);
   }
 
-  // Only float may leave the steps of the one-pass method, as its long sums are no use otherwise.
+  // Double keeps the steps of the one-pass method, however long the data.
   static void fold_part(const Folding<T>& folding, Scratch<T>& scratch, Moments<T>& part, std::int64_t first,
                         std::int64_t end) {
-    if (sizeof(T) == 4 && folding.kernel.averages) return folding.read_twice(scratch, part, first, end);
+    if (is_float && folding.kernel.averages) return folding.read_twice(scratch, part, first, end);
     part.clear();
     folding(scratch, part, first, end);
   }

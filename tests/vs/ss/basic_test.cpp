@@ -739,6 +739,18 @@ TYPED_TEST(Basic, SpreadsAboutGivenMeans) {
   }
 }
 
+// A weight that is no number spoils the results, and nothing else.
+TYPED_TEST(Basic, GoesOnAfterSpoiltWeights) {
+  using T = TypeParam;
+  const T nan = std::numeric_limits<T>::quiet_NaN();
+  Task<T> task(1, {1, 2, 3}, SSColumns, {1, nan, 1});
+  task.array(SSParAccWeights, 2);
+  for (int batch = 0; batch < 2; ++batch) {
+    EXPECT_EQ(task.basic_with_arrays(SSEstCentralMoment2, SSMethodOnePass), SSOk);
+    EXPECT_TRUE(std::isnan(task[SSParMeans][0]));
+  }
+}
+
 TEST(BasicReports, TellAVariableWithoutSpread) {
   Task<double> task(2, {0, 1, 0, 3, 0, 8});
   task.matrix(SSParCor, SSParCorStorage);
