@@ -127,25 +127,60 @@ TEST(Reports, LetTheCallbackChangeTheResult) {
   });
 }
 
+// What one failing element of each kind leaves behind.
 TEST(Reports, DoWhatTheModeSays) {
-  on_new_thread(nullptr, [] {
-    const double zero = 0;
+  static int called;
+  struct Left {
+    int status, called, number, flags;
+    std::string printed;
+  };
+  using Kernel = decltype(_zemdInv);
+  const auto leaves = [](Kernel* function, double x, uint32_t mode) {
+    constexpr int invalid = 1, division = 4, overflow = 8, underflow = 16;
+    uint16_t flags;
     double r;
-    const auto status_and_errno = [&](uint32_t mode) {
-      _zemSetMode(mode);
-      _zemClearErrStatus();
-      errno = 0;
-      _zemdInv(1, &zero, &r);
-      return std::pair(_zemGetErrStatus(), errno);
-    };
-    EXPECT_EQ(status_and_errno(ZEM_ERRMODE_NOERR), std::pair(0, 0));
-    EXPECT_EQ(status_and_errno(ZEM_ERRMODE_IGNORE), std::pair(2, 0));
-    EXPECT_EQ(status_and_errno(ZEM_ERRMODE_ERRNO), std::pair(2, ERANGE));
-    EXPECT_EQ(status_and_errno(ZEM_ERRMODE_NOERR | ZEM_ERRMODE_ERRNO), std::pair(2, ERANGE));
+    _zemSetErrorCallBack([](ZemErrorContext* context) { return called = context->status, 0; });
+    _zemSetMode(mode);
+    _zemClearErrStatus();
+    called = errno = 0;
+    asm volatile("fnclex");
     testing::internal::CaptureStderr();
-    status_and_errno(ZEM_ERRMODE_STDERR);
-    const std::string printed = testing::internal::GetCapturedStderr();
-    EXPECT_NE(printed.find("vdInv"), std::string::npos) << printed;
+    function(1, &x, &r);
+    const int number = errno;
+    asm volatile("fnstsw %0" : "=m"(flags));
+    return Left{_zemGetErrStatus(), called, number, flags & (invalid | division | overflow | underflow),
+                testing::internal::GetCapturedStderr()};
+  };
+  constexpr uint32_t modes[] = {ZEM_ERRMODE_NOERR,
+                                ZEM_ERRMODE_IGNORE,
+                                ZEM_ERRMODE_ERRNO,
+                                ZEM_ERRMODE_STDERR,
+                                ZEM_ERRMODE_EXCEPT,
+                                ZEM_ERRMODE_CALLBACK,
+                                ZEM_ERRMODE_DEFAULT,
+                                ZEM_ERRMODE_NOERR | ZEM_ERRMODE_ERRNO,
+                                ZEM_ERRMODE_STDERR | ZEM_ERRMODE_ERRNO};
+  on_new_thread(nullptr, [&] {
+    const struct {
+      Kernel* function;
+      double x;
+      int status, number, flag;
+      const char* name;
+    } failures[] = {{_zemdLn, -1, ZEM_DOMAIN, EDOM, 1, "vdLn"},
+                    {_zemdInv, 0, ZEM_SINGULARITY, ERANGE, 4, "vdInv"},
+                    {_zemdExp, 1000, ZEM_OVERFLOW, ERANGE, 8, "vdExp"},
+                    {_zemdExp, -1000, ZEM_UNDERFLOW, ERANGE, 16, "vdExp"}};
+    for (const auto& [function, x, status, number, flag, name] : failures) {
+      for (const uint32_t mode : modes) {
+        SCOPED_TRACE(std::string(name) + " in mode " + std::to_string(mode));
+        const Left left = leaves(function, x, mode);
+        EXPECT_EQ(left.status, mode == ZEM_ERRMODE_NOERR ? 0 : status);
+        EXPECT_EQ(left.called, mode & ZEM_ERRMODE_CALLBACK ? status : 0);
+        EXPECT_EQ(left.number, mode & ZEM_ERRMODE_ERRNO ? number : 0);
+        EXPECT_EQ(left.flags, mode & ZEM_ERRMODE_EXCEPT ? flag : 0);
+        EXPECT_EQ(left.printed.find(name) != std::string::npos, bool(mode & ZEM_ERRMODE_STDERR)) << left.printed;
+      }
+    }
   });
 }
 

@@ -65,13 +65,12 @@ void print(const ZemErrorContext& context) {
 }
 
 // Sets the x87 flag of the status and, when the mode's trap bit is set for it, lets the exception arrive as a signal.
-void raise_exception(int status) {
+void raise_exception(int status, std::uint32_t mode) {
   struct Environment {
     std::uint16_t control, unused1, flags, unused2;
     std::uint32_t others[5];
   } caller, raising;
   constexpr std::uint16_t all = 0x3F, invalid = 0x01, division = 0x04, overflow = 0x08, underflow = 0x10;
-  const std::uint32_t mode = thread_mode();
   std::uint16_t unmasked = 0, flag = 0;
   if (mode & ZEM_TRAP_INVALID) unmasked |= invalid;
   if (mode & ZEM_TRAP_DIVBYZERO) unmasked |= division;
@@ -91,6 +90,11 @@ void raise_exception(int status) {
       flag = underflow;
       break;
   }
+  // Failing elements often come together, and the environment takes long to load.
+  std::uint16_t control, flags;
+  asm volatile("fnstcw %0\n\tfnstsw %1" : "=m"(control), "=m"(flags));
+  if (!unmasked && (control & all) == all && (flags & flag) == flag) return;
+
   asm volatile("fnstenv %0" : "=m"(caller));
   raising = caller;
   raising.control &= ~unmasked;
@@ -101,11 +105,9 @@ void raise_exception(int status) {
   asm volatile("fldenv %0\n\tfldenv %1" : : "m"(raising), "m"(caller));
 }
 
-void zem_error_handler(const ZemErrorContext& context) {
-  const std::uint32_t mode = thread_mode();
-  if (mode & ZEM_ERRMODE_ERRNO) errno = error_number(context.status);
-  if (mode & ZEM_ERRMODE_STDERR) print(context);
-  if (mode & ZEM_ERRMODE_EXCEPT) raise_exception(context.status);
+void signal(int status, std::uint32_t mode) {
+  if (mode & ZEM_ERRMODE_ERRNO) errno = error_number(status);
+  if (mode & ZEM_ERRMODE_EXCEPT) raise_exception(status, mode);
 }
 
 }  // namespace
@@ -116,6 +118,11 @@ bool handle_failure(FailedElement& element) {
   if (reaction == ZEM_ERRMODE_NOERR) return false;
   thread.status = element.status;
   if (reaction == ZEM_ERRMODE_IGNORE) return false;
+  const bool calls_back = (mode & ZEM_ERRMODE_CALLBACK) && thread.callback;
+  if (!calls_back && !(mode & ZEM_ERRMODE_STDERR)) {  // nobody needs to know more than the status
+    signal(element.status, mode);
+    return false;
+  }
 
   ZemErrorContext context{};
   context.status = element.status;
@@ -133,11 +140,10 @@ bool handle_failure(FailedElement& element) {
   context.res1 = element.results[0].real(), context.res1_im = element.results[0].imag();
   context.res2 = element.results[1].real(), context.res2_im = element.results[1].imag();
 
-  if ((mode & ZEM_ERRMODE_CALLBACK) && thread.callback && thread.callback(&context) != 0) return false;
-  if (mode & error_field & ~std::uint32_t{ZEM_ERRMODE_CALLBACK}) {
-    context.name[sizeof context.name - 1] = '\0';
-    zem_error_handler(context);
-  }
+  if (calls_back && thread.callback(&context) != 0) return false;
+  context.name[sizeof context.name - 1] = '\0';
+  if (mode & ZEM_ERRMODE_STDERR) print(context);
+  signal(context.status, mode);
   element.results[0] = {context.res1, context.res1_im};
   element.results[1] = {context.res2, context.res2_im};
   return true;
