@@ -105,24 +105,25 @@ TEST(Arithmetic, AbsTreatsNaNsAsEachFormDoes) {
 }
 
 template <class T>
-void check_linear_fraction(void (*function)(int, const T*, const T*, T, T, T, T, T*), double accuracy) {
+void check_linear_fraction(void (*function)(int, const T*, const T*, T, T, T, T, T*)) {
   const auto fraction = [=](T a, T b, T scalea, T shifta, T scaleb, T shiftb) {
     T r;
     function(1, &a, &b, scalea, shifta, scaleb, shiftb, &r);
     return r;
   };
-  EXPECT_NEAR(fraction(1, 3, 1, 0, 1, 0), 1.0 / 3, accuracy);
+  EXPECT_EQ(fraction(5, 3, 2, 1, 3, -2), T(11) / 7);
   EXPECT_EQ(fraction(3, T(qnan), 2, 1, 0, 2), 3.5);  // b doesn't count
-  EXPECT_NEAR(fraction(T(qnan), 3, 0, 1, 1, 0), 1.0 / 3, accuracy);
-  // Denominators beyond the reach of the reciprocal estimate.
-  const T large = std::numeric_limits<T>::max();
-  EXPECT_EQ(fraction(large, large, 1, 0, 1, 0), 1);
+  EXPECT_EQ(fraction(T(qnan), 3, 0, 1, 2, 1), T(1) / 7);
+  const T large = std::ldexp(T(1), std::numeric_limits<T>::max_exponent - 1),
+          least = std::numeric_limits<T>::denorm_min();
+  EXPECT_EQ(fraction(large, large / 4, 1, 0, 2, large / 4), T(4) / 3);
   EXPECT_EQ(fraction(1, T(inf), 1, 0, 1, 0), 0);
   EXPECT_EQ(fraction(1, large, 0, 8, 1, 0), 8 / large);
+  EXPECT_EQ(fraction(9 * least, 3 * least, 1, 0, 1, 4 * least), T(9) / 7);
 }
 TEST(Arithmetic, LinearFractionHoldsForAllDenominators) {
-  check_linear_fraction(_zemsLinearFrac, 1e-7);
-  check_linear_fraction(_zemdLinearFrac, 4e-11);
+  check_linear_fraction(_zemsLinearFrac);
+  check_linear_fraction(_zemdLinearFrac);
   float a = 1, b = 0, r;
   _zemsLinearFrac(1, &a, &b, 1, 0, 1, 0, &r);
   EXPECT_TRUE(std::isnan(r));

@@ -289,6 +289,13 @@ QOR_INLINE Vec<IntegerOf<T>, N> above(Vec<T, N> a, std::type_identity_t<Vec<T, N
       [](auto x, auto y) { return typename Vec<IntegerOf<T>>::Register(Processor<T>::above(x, y)); }, a, b);
 }
 
+// Lanes where a or b is a NaN.
+template <class T, int N>
+QOR_INLINE Vec<IntegerOf<T>, N> unordered(Vec<T, N> a, Vec<T, N> b) {
+  return Vec<IntegerOf<T>, N>::map(
+      [](auto x, auto y) { return typename Vec<IntegerOf<T>>::Register(Processor<T>::unordered(x, y)); }, a, b);
+}
+
 template <class T, int N>
 QOR_INLINE Vec<T, N> abs(Vec<T, N> a) requires std::is_floating_point_v<T> {
   return a & as<T>(Vec<IntegerOf<T>, N>(~(IntegerOf<T>(1) << (8 * sizeof(T) - 1))));

@@ -33,6 +33,7 @@ struct Processor<float> {
   QOR_INLINE static Register and_not(Register a, Register b) { return _mm_andnot_ps(a, b); }
   QOR_INLINE static Register select(Register mask, Register a, Register b) { return _mm_blendv_ps(b, a, mask); }
   QOR_INLINE static Register above(Register a, Register b) { return _mm_cmpnle_ps(a, b); }
+  QOR_INLINE static Register unordered(Register a, Register b) { return _mm_cmpunord_ps(a, b); }
   QOR_INLINE static Register max(Register a, Register b) { return _mm_max_ps(a, b); }
   QOR_INLINE static Register min(Register a, Register b) { return _mm_min_ps(a, b); }
   QOR_INLINE static Register sqrt(Register x) { return _mm_sqrt_ps(x); }
@@ -54,6 +55,7 @@ struct Processor<double> {
   QOR_INLINE static Register and_not(Register a, Register b) { return _mm_andnot_pd(a, b); }
   QOR_INLINE static Register select(Register mask, Register a, Register b) { return _mm_blendv_pd(b, a, mask); }
   QOR_INLINE static Register above(Register a, Register b) { return _mm_cmpnle_pd(a, b); }
+  QOR_INLINE static Register unordered(Register a, Register b) { return _mm_cmpunord_pd(a, b); }
   QOR_INLINE static Register max(Register a, Register b) { return _mm_max_pd(a, b); }
   QOR_INLINE static Register min(Register a, Register b) { return _mm_min_pd(a, b); }
   QOR_INLINE static Register sqrt(Register x) { return _mm_sqrt_pd(x); }

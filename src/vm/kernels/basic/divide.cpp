@@ -1,7 +1,5 @@
-// Inv, Div and LinearFrac.
-//
-// In double, and in float at high accuracy, these divide. The other float levels multiply by the processor's estimate
-// of the reciprocal: as it is (EP, 11 bits) or after a Newton step (LA, 22 bits).
+// Inv, Div and LinearFrac divide; only enhanced performance in float multiplies by the processor's estimate of the
+// reciprocal, which has 11 bits.
 #include "vm/frame/kernel.hpp"
 
 namespace qor::vm {
@@ -12,30 +10,12 @@ template <int N>
 auto beyond_estimate(Vec<float, N> d) {
   return outside(abs(d), std::numeric_limits<float>::min(), 0x1.ffd002p125f);
 }
+constexpr float estimated_ulp = 6200;  // 1.5 * 2^-12 of the value
 
-// y (2 - d y), one Newton step on from y = 1/d.
-template <int N>
-Vec<float, N> newton(Vec<float, N> d, Vec<float, N> y) {
-  return (y + y) - (d * y) * y;
-}
-
-template <bool refined, int N>
-Vec<float, N> reciprocal(Vec<float, N> d) {
-  const auto estimate = reciprocal_estimate(d);
-  if constexpr (refined)
-    return newton(d, estimate);
-  else
-    return estimate;
-}
-
-constexpr float estimated_ulp = 6200, refined_ulp = 4;  // 1.5 * 2^-12 of the value, and what the step leaves of it
-
-struct InvFloat : Kernel<float> {};
-template <bool refined>
-struct InvEstimated : InvFloat {
-  static constexpr float ulp = refined ? refined_ulp : estimated_ulp;
+struct InvEstimated : Kernel<float> {
+  static constexpr float ulp = estimated_ulp;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    r = reciprocal<refined>(x);
+    r = reciprocal_estimate(x);
     return beyond_estimate(x);
   }
   static int lane(float x, float& r) {
@@ -44,7 +24,7 @@ struct InvEstimated : InvFloat {
   }
 };
 // In the caller's environment only true zeros are reported, never subnormal numbers that count as zero.
-struct InvExactFloat : InvFloat {
+struct InvExactFloat : Kernel<float> {
   static constexpr Environment environment = callers_environment;
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = 1.0f / x;
@@ -61,12 +41,10 @@ struct InvExact : Kernel<T> {
   static int lane(T, T&) { return ZEM_SINGULARITY; }
 };
 
-struct DivFloat : Kernel<float> {};
-template <bool refined>
-struct DivEstimated : DivFloat {
-  static constexpr float ulp = refined ? refined_ulp + 1 : estimated_ulp;
+struct DivEstimated : Kernel<float> {
+  static constexpr float ulp = estimated_ulp;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
-    r = a * reciprocal<refined>(b);
+    r = a * reciprocal_estimate(b);
     return beyond_estimate(b);
   }
   static int lane(float a, float b, float& r) {
@@ -75,7 +53,7 @@ struct DivEstimated : DivFloat {
   }
 };
 // As InvExactFloat; an infinite or undefined a is no error either.
-struct DivExactFloat : DivFloat {
+struct DivExactFloat : Kernel<float> {
   static constexpr Environment environment = callers_environment;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = a / b;
@@ -92,31 +70,17 @@ struct DivExact : Kernel<T> {
   static int lane(T, T, T&) { return ZEM_SINGULARITY; }
 };
 
-// The reciprocals that LinearFrac multiplies by. A zero d gives NaN in float and an infinity of its sign in double.
-template <int N>
-Vec<float, N> fraction_reciprocal(Vec<float, N> d) {
-  return reciprocal<true>(d);
-}
-template <int N>
-Vec<double, N> fraction_reciprocal(Vec<double, N> d) {
-  // y = 1/d to 11 bits, then y (1 + e + e^2) with e = 1 - d y to 33.
-  const auto y = wide_reciprocal_estimate(d);
-  const auto e = 1.0 - d * y;
-  return (e * e + e) * y + y;
-}
-// Lanes whose reciprocal must come from a division; a zero d keeps what the formula gives.
-template <int N>
-auto beyond_fraction_reciprocal(Vec<float, N> d) {
-  return beyond_estimate(d);
-}
-template <int N>
-auto beyond_fraction_reciprocal(Vec<double, N> d) {
-  return outside(abs(d), std::numeric_limits<double>::min(), 0x1p1022);
+// A quotient of LinearFrac. A zero d gives NaN in float, and in double what division gives.
+template <class T, int N>
+QOR_INLINE Vec<T, N> fraction(Vec<T, N> numerator, Vec<T, N> d) {
+  const auto r = numerator / d;
+  if constexpr (sizeof(T) == 8) return r;
+  return select(d == T(0), Vec<T, N>(-std::numeric_limits<T>::quiet_NaN()), r);
 }
 
 template <class T>
 struct LinearFraction : Kernel<T> {
-  static constexpr float ulp = sizeof(T) == 4 ? 6 : 1 << 20;
+  static constexpr float ulp = 3;  // where numerator and denominator lose no digits
   static constexpr Environment environment{X87::callers, sizeof(T) == 4 ? Sse::by_mode : Sse::plain};
   T scalea, shifta, scaleb, shiftb;
 
@@ -126,14 +90,8 @@ struct LinearFraction : Kernel<T> {
 template <class T>
 struct FractionOfBoth : LinearFraction<T> {
   using LinearFraction<T>::LinearFraction;
-  QOR_INLINE auto vector(auto a, auto b, auto& r) const {
-    const auto d = b * this->scaleb + this->shiftb;
-    r = (a * this->scalea + this->shifta) * fraction_reciprocal(d);
-    return beyond_fraction_reciprocal(d);
-  }
-  void lane(T a, T b, T& r) const {
-    const T d = b * this->scaleb + this->shiftb;
-    if (d != 0) r = (a * this->scalea + this->shifta) / d;
+  QOR_INLINE void vector(auto a, auto b, auto& r) const {
+    r = fraction(a * this->scalea + this->shifta, b * this->scaleb + this->shiftb);
   }
 };
 // For scaleb = 0: b is not read.
@@ -148,14 +106,8 @@ struct FractionOfA : LinearFraction<T> {
 template <class T>
 struct FractionOfB : LinearFraction<T> {
   using LinearFraction<T>::LinearFraction;
-  QOR_INLINE auto vector(auto b, auto& r) const {
-    const auto d = b * this->scaleb + this->shiftb;
-    r = fraction_reciprocal(d) * this->shifta;
-    return beyond_fraction_reciprocal(d);
-  }
-  void lane(T b, T& r) const {
-    const T d = b * this->scaleb + this->shiftb;
-    if (d != 0) r = this->shifta / d;
+  QOR_INLINE void vector(auto b, auto& r) const {
+    r = fraction(decltype(b)(this->shifta), b * this->scaleb + this->shiftb);
   }
 };
 
@@ -176,14 +128,14 @@ void linear_fraction(int n, const T* a, const T* b, T scalea, T shifta, T scaleb
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_UNARY(sInv, la, InvEstimated<true>)
-QOR_UNARY(sInv, ep, InvEstimated<false>)
+QOR_UNARY(sInv, la, InvExact<float>)
+QOR_UNARY(sInv, ep, InvEstimated)
 QOR_UNARY_UNIT(sInv, ha, InvExactFloat)
 QOR_UNARY_STRIDED(sInv, ha, InvExact<float>)
 QOR_UNARY(dInv, la_ha_ep, InvExact<double>)
 
-QOR_BINARY(sDiv, la, DivEstimated<true>)
-QOR_BINARY(sDiv, ep, DivEstimated<false>)
+QOR_BINARY(sDiv, la, DivExact<float>)
+QOR_BINARY(sDiv, ep, DivEstimated)
 QOR_BINARY_UNIT(sDiv, ha, DivExactFloat)
 QOR_BINARY_STRIDED(sDiv, ha, DivExact<float>)
 QOR_BINARY(dDiv, la_ha_ep, DivExact<double>)

@@ -55,7 +55,7 @@ template <class T>
 struct Fdim : Kernel<T> {
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = as<T>(b < a) & (a - b);
-    return not_finite(a) | not_finite(b);
+    return unordered(a, b);
   }
   static void lane(T a, T b, T& r) {
     if (std::isnan(b))
@@ -80,14 +80,14 @@ template <class T>
 struct Fmax : Extreme<T> {
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = max(a, b);
-    return not_finite(a) | not_finite(b);
+    return unordered(a, b);
   }
 };
 template <class T>
 struct Fmin : Extreme<T> {
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = min(a, b);
-    return not_finite(a) | not_finite(b);
+    return unordered(a, b);
   }
 };
 // By magnitude; the greater (MaxMag) or lesser (MinMag) value of two as large, a when they compare equal.
@@ -96,7 +96,7 @@ struct MaxMag : Extreme<T> {
   static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = select(abs(a) == abs(b), max(b, a), select(abs(b) < abs(a), a, b));
-    return not_finite(a) | not_finite(b);
+    return unordered(a, b);
   }
 };
 template <class T>
@@ -104,7 +104,7 @@ struct MinMag : Extreme<T> {
   static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = select(abs(a) == abs(b), min(b, a), select(abs(a) < abs(b), a, b));
-    return not_finite(a) | not_finite(b);
+    return unordered(a, b);
   }
 };
 
