@@ -7,7 +7,8 @@
 namespace qor::vs::ss {
 namespace {
 
-// Adds an observation of weight w to averages and central sums. With W the weight before it and N = W + w:
+// Adds an observation of weight w to averages and central sums: West's (1979) update of a variance, and Pébay's (2008)
+// of what is above it. With W the weight before it and N = W + w:
 //   mean   = x w/N + mean W/N                         (raw2 to raw4 likewise)
 //   cent2 += d^2 w W/N                                d = x - mean, with the mean before
 //   cent3 += d^3 w W (W - w)/N^2 - 3 d cent2 w/N

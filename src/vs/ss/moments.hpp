@@ -61,7 +61,8 @@ struct Moments {
     if (products) std::transform(from.products, from.products + leading * p, products, convert);
   }
 
-  // Adds moments of other observations of the same variables.
+  // Adds moments of other observations of the same variables, as Chan, Golub and LeVeque (1979) merge variances and
+  // Pébay (2008) what is above them.
   template <class U>
   void merge(const Moments<U>& b) {
     if (b.weight == 0) return;

@@ -26,9 +26,9 @@ class Team {
   bool reserve(bool resumed) {
     // No machine has room for a greater matrix.
     if (folding_.matrix && folding_.data.p > 1 << 24) return false;
-    if (!reserve_for_threads(resumed)) {
+    while (!reserve_for_threads(resumed)) {
+      if (threads_ == 1) return false;
       threads_ = 1;
-      if (!reserve_for_threads(resumed)) return false;
     }
     moments().clear();
     return true;

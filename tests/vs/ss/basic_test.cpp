@@ -8,6 +8,7 @@
 #include <limits>
 #include <random>
 
+#include "support/missing_memory.hpp"
 #include "vs/ss/fixture.hpp"
 #include "vs/ss/task.hpp"
 
@@ -640,6 +641,23 @@ TEST(BasicMemory, LeavesTheStateWhenThereIsNone) {
   for (std::uint64_t method : {SSMethodOnePass, SSMethodFast}) EXPECT_EQ(task.basic(SSEstCov, method), SSErrorMemory);
   EXPECT_EQ(task[SSParMeans], std::vector<double>(p, 3));
   EXPECT_EQ(task[SSParAccWeights], (std::vector<double>{10, 10}));
+}
+
+TEST(BasicMemory, EndsWithItsStatusWhereverItRunsOut) {
+  test::expect_status_without_memory(SSErrorMemory, [] {
+    const std::int32_t p = 2, n = 3, storage = SSColumns, full = SSFull;
+    const double x[] = {1, 2, 3, 5, 8, 13};
+    double means[p], cov[p * p], accumulated[2] = {};
+    SSTask* task = nullptr;
+    int status = __kaddSSNewTask(&task, &p, &n, &storage, x, nullptr, nullptr, 0);
+    if (status == SSOk) {
+      __kaddSSEditCovCor(task, means, cov, &full, nullptr, nullptr);
+      __kaddSSEditTask(task, SSParAccWeights, accumulated);
+      status = _kaddSSBasic(task, SSEstCov, SSMethodOnePass, nullptr);
+    }
+    __kadSSDeleteTask(&task);
+    return status;
+  });
 }
 
 // Skewness, and correlation in two batches, don't depend on the unit, though float has no powers of such variances.
