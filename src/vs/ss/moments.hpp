@@ -1,6 +1,6 @@
-// Moments of observations, gathered in one reading. For each variable the sums take the observations one by one in
-// their order, every step one rounded operation, so the results don't depend on how many variables are handled at a
-// time.
+// Moments of observations, and the kernels that gather them. For each variable the sums take the observations one by
+// one in their order, every step one rounded operation, so the results don't depend on how many variables are handled
+// at a time.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -51,7 +51,7 @@ struct Moments {
   }
 
   template <class U>
-  void copy(const Moments<U>& from) {
+  void assign(const Moments<U>& from) {
     weight = T(from.weight);
     squares = T(from.squares);
     const auto convert = [](U x) { return T(x); };
@@ -98,7 +98,7 @@ struct Moments {
   // The same, without a rounding when there are none yet.
   template <class U>
   void add(const Moments<U>& b) {
-    weight == 0 ? copy(b) : merge(b);
+    weight == 0 ? assign(b) : merge(b);
   }
 };
 

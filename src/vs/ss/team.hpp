@@ -155,7 +155,7 @@ class Team {
 
     // What is read twice should stay in the cache, unless each part costs a matrix.
     const std::int64_t longest_part = folding_.matrix ? longest_sum : std::min(folding_.block, longest_sum);
-    worker.merged.copy(part);
+    worker.merged.assign(part);
     while (first < end) {
       if (is_alone() && is_long(end - first)) {
         first = fold_stretches(worker, first, end);
@@ -166,7 +166,7 @@ class Team {
       worker.merged.add(part);
       first = stop;
     }
-    part.copy(worker.merged);
+    part.assign(worker.merged);
   }
 
   // Double keeps the steps of the one-pass method, however long the data.
