@@ -31,7 +31,7 @@ struct Request {
 template <class T>
 struct Pair : Range<T> {
   std::int64_t from_cell, to_cell;
-  bool reversed;
+  T sign;  // -1 when the limits were exchanged
 };
 
 template <class T>
@@ -71,12 +71,15 @@ class Integration {
 
 template <class T>
 Pair<T> Integration<T>::pair(T left, T right, std::int64_t left_cell, std::int64_t right_cell) const {
-  // Written so that nothing is predicted: the order of limits is often random.
-  const bool reversed = !(left <= right);
-  const T from = reversed ? right : left, to = reversed ? left : right;
-  const std::int64_t from_cell = reversed ? right_cell : left_cell, to_cell = reversed ? left_cell : right_cell;
+  // The order of limits is often random, so it is an index and nothing is predicted.
+  const T limit[] = {left, right};
+  const std::int64_t cell[] = {left_cell, right_cell};
+  const int lower = !(left <= right), upper = 1 - lower;
   const Pieces<T>& pieces = integrals_.pieces();
-  return {{from, to, pieces.find(from, from_cell), pieces.find(to, to_cell)}, from_cell, to_cell, reversed};
+  return {{limit[lower], limit[upper], pieces.find(limit[lower], cell[lower]), pieces.find(limit[upper], cell[upper])},
+          cell[lower],
+          cell[upper],
+          T(1 - 2 * lower)};
 }
 
 // The piece that goes on right of the partition. A step function from the right has the last point's value there; only
@@ -123,9 +126,7 @@ int Integration<T>::integrate_parts(const Pair<T>& pair, std::int64_t at, T* own
       integrals_.with(j, [&](const auto& integral) { sum = ranges_.integrate(integral, j, sum, range); });
     }
   }
-  if (pair.reversed) {
-    for (std::int64_t j = 0; j < functions_; ++j) result(j, at) = -result(j, at);
-  }
+  for (std::int64_t j = 0; j < functions_; ++j) result(j, at) *= pair.sign;
   return status;
 }
 
@@ -169,8 +170,7 @@ int Integration<T>::blocks(std::int64_t first, std::int64_t end, T* own) const {
     for (std::int64_t j = 0; j < functions_; ++j) {
       integrals_.with(j, [&](const auto& integral) {
         for (int i = 0; i < count; ++i) {
-          const T sum = ranges_.integrate(integral, j, T(0), pairs[i]);
-          result(j, first + i) = pairs[i].reversed ? -sum : sum;
+          result(j, first + i) = pairs[i].sign * ranges_.integrate(integral, j, T(0), pairs[i]);
         }
       });
     }

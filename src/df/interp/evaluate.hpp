@@ -89,25 +89,23 @@ class Evaluator {
       for (int i = 0; i < n; ++i) result[i * stride] = y[places.piece[i]];
       return;
     }
-    // The usual cases with their numbers known to the compiler.
     const T* c = coefficients<T>(task_, function);
-    if (terms_ == 4 && order == 0) {
-      evaluate_pieces(places, n, c, 4, 0, result, stride);
-    } else if (terms_ == 4 && order == 1) {
-      evaluate_pieces(places, n, c, 4, 1, result, stride);
-    } else if (terms_ == 2 && order == 0) {
-      evaluate_pieces(places, n, c, 2, 0, result, stride);
-    } else if (terms_ == 3 && order == 0) {
-      evaluate_pieces(places, n, c, 3, 0, result, stride);
-    } else {
-      evaluate_pieces(places, n, c, terms_, order, result, stride);
-    }
+    const auto evaluate = [&](std::int64_t terms, std::int64_t order) __attribute__((always_inline)) {
+      evaluate_pieces(places, n, c, terms, order, result, stride);
+    };
+    // The usual cases with their numbers known to the compiler.
+    if (terms_ == 4 && order == 0) return evaluate(4, 0);
+    if (terms_ == 4 && order == 1) return evaluate(4, 1);
+    if (terms_ == 4 && order == 2) return evaluate(4, 2);
+    if (terms_ == 3 && order == 0) return evaluate(3, 0);
+    if (terms_ == 2 && order == 0) return evaluate(2, 0);
+    evaluate(terms_, order);
   }
 
  private:
   static bool all_on_one(const Places<T>& places, int n) {
-    const std::int64_t *begin = places.piece, *end = begin + n, first = *begin;
-    return n > 0 && end[-1] == first && std::all_of(begin, end, [=](std::int64_t piece) { return piece == first; });
+    const std::int64_t* piece = places.piece;
+    return n > 0 && piece[n - 1] == piece[0] && std::count(piece, piece + n, piece[0]) == n;
   }
 
   void place_on_intervals(const T* site, const std::int64_t* cell, int n, Places<T>& places) const {

@@ -280,7 +280,7 @@ int Interpolation<T>::run(const ThreaderTable* threading) {
   const std::int64_t threads = q_.count > 512 ? thread_limit(threading) : 1;
   const Scratch<T, 512> all({threads, scratch()});
   if (!all) return DfNoMemory;
-  const Guide<T> guide({&search_}, q_.count);
+  const Guide<T> guide({&search_}, q_.cells_given() ? 0 : q_.count);
   if (threads < 2) return blocks(0, q_.count, all.get());
   const double nanoseconds = double(q_.count) * double(6 + 2 * functions_ * orders_);
   return run_in_blocks(threading, q_.count, threads_worth(threads, nanoseconds),

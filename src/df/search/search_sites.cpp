@@ -90,7 +90,8 @@ int find_all(const Search<T>& search, const Sites<T>& sites, std::int64_t count,
   Cut cut = {0, 0};
   if (count >= 32) cut = cut_for_threads<T>(search.method, count, search.nx, thread_limit(threading));
   if (cut.items > 0) {
-    parallel_for(threading, cut.items, threads_worth(cut.items, 7 * double(count)),
+    const double nanoseconds = 4 * double(count);
+    parallel_for(threading, cut.items, threads_worth(cut.items, nanoseconds),
                  [&](std::int64_t item, std::int64_t) { range(item * cut.sites, (item + 1) * cut.sites); });
   }
   range(cut.items * cut.sites, count);
