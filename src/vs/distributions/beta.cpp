@@ -7,7 +7,7 @@
 namespace qor::vs {
 namespace {
 
-// x = u1^(1/p) / (u1^(1/p) + u2^(1/q)), when that sum is at most 1. For two small shapes.
+// x = u1^(1/p) / (u1^(1/p) + u2^(1/q)), when that sum is at most 1 (Johnk, 1964). For two small shapes.
 template <class T>
 void johnk(StreamState& stream, std::int32_t n, T* r, T p, T q) {
   T log_u[2 * most_candidates], x[2 * most_candidates];
@@ -33,8 +33,8 @@ void johnk(StreamState& stream, std::int32_t n, T* r, T p, T q) {
       });
 }
 
-// Atkinson and Whittaker's algorithm: candidates below t come from the power of x alone, others from that of 1 - x.
-// Small x keep all their digits, so that either shape may be large.
+// Atkinson and Whittaker's algorithm (1976): candidates below t come from the power of x alone, others from that of 1 -
+// x. Small x keep all their digits, so that either shape may be large.
 template <class T>
 struct Envelope {
   T t, share;           // the share of candidates below t
@@ -108,8 +108,8 @@ Envelope<T> one_below_one(double p, double q) {  // p < 1 < q
   return Envelope<T>(p, q, t, t * q / (std::exp(std::log1p(-t) * q) * p));
 }
 
-// Cheng's algorithm for two shapes above 1, in double. Nothing large cancels in its test, which holds for shapes of any
-// size.
+// Cheng's algorithm BB (1978) for two shapes above 1, in double. Nothing large cancels in its test, which holds for
+// shapes of any size.
 template <class T>
 void cheng(StreamState& stream, std::int32_t n, T* r, double p, double q) {
   const double sum = p + q, b = __kaddSqrt(double((sum - 2) / (2.0L * q * p - sum))), g = 1 / b + p;

@@ -1,5 +1,6 @@
-// Binomial numbers: by inversion for means below 30, else by rejection from a triangle, parallelogram and exponential
-// tails (Kachitvichyanukul and Schmeiser's BTPE). Both work with the smaller of p and 1 - p.
+// Binomial numbers: by inversion for means below 30, else by rejection from a triangle, parallelograms and exponential
+// tails (BTPE by Kachitvichyanukul and Schmeiser, 1988, whose letters are M, p1 to p4, c and lambda for the tails).
+// Both work with the smaller of p and 1 - p.
 #include <cmath>
 
 #include "vs/distributions/discrete.hpp"
@@ -47,15 +48,10 @@ struct Hat {
   void fill(const Trials& t) {
     const double mean = t.n * t.p, variance = mean * t.q;
     npq = float(variance);
-    inverse_npq = float(1 / variance);
-    odds = float(t.odds);
     fm = float(mean + t.p);
     mode = std::trunc(fm);
     p1 = float(std::trunc(2.195 * std::sqrt(variance) - 4.6 * t.q) + 0.5);
     c = float(0.134 + 20.5 / (mode + 15.3));
-    xm = mode + 0.5f;
-    xl = xm - p1;
-    xr = xm + p1;
     const double m = mode, left = m + 0.5 - p1, right = m + 0.5 + p1;
     lambda_left = float(tail_rate((mean + t.p - left) / (mean + t.p - left * t.p)));
     lambda_right = float(tail_rate((right - (mean + t.p)) / (right * t.q)));
@@ -64,12 +60,18 @@ struct Hat {
     p2 = p1 * (1 + 2 * c);
     p3 = p2 + c * inverse_left;
     p4 = p3 + c * inverse_right;
-    share1 = p1 / p4;
-    share2 = p2 / p4;
-    share3 = p3 / p4;
     inverse_c = 1 / c;
     inverse_p1 = 1 / p1;
     ratios.fill(t, m);
+    // Nobody reads these here; saved streams have them.
+    inverse_npq = float(1 / variance);
+    odds = float(t.odds);
+    share1 = p1 / p4;
+    share2 = p2 / p4;
+    share3 = p3 / p4;
+    xm = mode + 0.5f;
+    xl = xm - p1;
+    xr = xm + p1;
   }
 
   void draw(const Trials& t, StreamState& stream, std::int32_t count, std::int32_t* r) const {

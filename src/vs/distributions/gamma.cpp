@@ -46,7 +46,7 @@ void from_power_and_tail(StreamState& stream, std::int32_t n, T* r, T alpha) {
       });
 }
 
-// Shapes from 0.6 to 1: candidates from the Weibull distribution of the same shape.
+// Shapes from 0.6 to 1: candidates from the Weibull distribution of the same shape (Vaduva, 1977).
 template <class T>
 void from_weibull(StreamState& stream, std::int32_t n, T* r, T alpha) {
   const T bound = (1 - alpha) * exp<HA>(alpha * ln<HA>(alpha) / (1 - alpha)), inverse = 1 / alpha;
@@ -75,7 +75,8 @@ struct SpareCandidate {
   T uniform, normal;
 };
 
-// Shapes above 1: cubes of normal numbers. Those come in pairs, of which the second may be left for the next call.
+// Shapes above 1: cubes of normal numbers (Marsaglia and Tsang, 2000, whose letters are d, c and v). Those come in
+// pairs, of which the second may be left for the next call.
 template <class T>
 void from_normal(StreamState& stream, std::int32_t n, T* r, T alpha) {
   static constexpr SpareCandidate<T> none = {-1, 0};

@@ -1,5 +1,5 @@
 // Hypergeometric numbers: by inversion for modes up to 39, else by rejection from a rectangle with exponential tails
-// (Kachitvichyanukul and Schmeiser's H2PE).
+// (H2PE by Kachitvichyanukul and Schmeiser, 1985, whose letters are M, p1 to p3 and lambda for the tails).
 #include <cmath>
 
 #include "vs/distributions/discrete.hpp"
@@ -96,12 +96,6 @@ struct Hat {
     const double width = std::trunc(1.5 * std::sqrt(variance) / urn.size), left = m - width, right = m + width + 1;
     rarity = urn.rarity(m);
     p1 = float(2 * width + 1);
-    xl = float(left);
-    xr = float(right);
-    xm = float(m + 0.5);
-    xn = float(urn.marked - m + 0.5);
-    xk = float(urn.sample - m + 0.5);
-    nm = float(urn.others + m + 0.5);
     lambda_left = float(__kaddLn(urn.step(left)));
     lambda_right = float(-__kaddLn(urn.step(right)));
     inverse_left = 1 / lambda_left;
@@ -109,6 +103,13 @@ struct Hat {
     p2 = p1 + float(std::exp(rarity - urn.rarity(left))) * inverse_left;
     p3 = p2 + float(std::exp(rarity - urn.rarity(right - 1))) * inverse_right;
     ratios.fill(urn, m);
+    // Nobody reads these here; saved streams have them.
+    xl = float(left);
+    xr = float(right);
+    xm = float(m + 0.5);
+    xn = float(urn.marked - m + 0.5);
+    xk = float(urn.sample - m + 0.5);
+    nm = float(urn.others + m + 0.5);
   }
 
   void draw(const Urn& urn, StreamState& stream, std::int32_t n, std::int32_t* r) const {

@@ -1,10 +1,11 @@
-// Poisson numbers. The exact method inverts a table for means below 27, and rejects from a triangle, parallelogram and
-// exponential tails above (Schmeiser and Kachitvichyanukul's PTPE). The others transform normal numbers.
+// Poisson numbers. The exact method inverts a table for means below 27, and rejects from a triangle, parallelograms and
+// exponential tails above (PTPE by Schmeiser and Kachitvichyanukul, 1981, whose letters are M, p1 to p4, c and lambda
+// for the tails). The others transform normal numbers.
 #include <bit>
 #include <cmath>
+#include <tables/poisson_quantile.hpp>
 
 #include "vs/distributions/discrete.hpp"
-#include "vs/distributions/poisson_quantile.hpp"
 
 namespace qor::vs {
 namespace {
@@ -21,16 +22,9 @@ struct Hat {
 
   void fill(double mean) {
     const double m = std::trunc(mean);
-    mode = float(m);
-    inverse_mode = 1 / mode;
-    inverse_cube = inverse_mode * inverse_mode * inverse_mode;
-    ln_ratio = float(__kaddLn(m / mean));
     const double width = std::trunc(std::sqrt(m) * 2.195 - 2.2), left = m - width, right = m + width + 1;
     p1 = float(width + 0.5);
     c = float(8.56 / (mean + 6.83) + 0.133);
-    xm = mode + 0.5f;
-    xl = float(left);
-    xr = float(right);
     lambda_left = float(tail_rate((mean - left) / mean));
     lambda_right = float(tail_rate((right - mean) / right));
     inverse_left = 1 / lambda_left;
@@ -40,9 +34,17 @@ struct Hat {
     p4 = c * inverse_right + p3;
     inverse_c = 1 / c;
     inverse_p1 = 1 / p1;
-    end = float(log_end(mean));
     if (mean <= 100) ratios.fill(Law{mean}, m);  // others are tested by logarithms
     lambda = float(mean);
+    // Nobody reads these here; saved streams have them.
+    mode = float(m);
+    inverse_mode = 1 / mode;
+    inverse_cube = inverse_mode * inverse_mode * inverse_mode;
+    ln_ratio = float(__kaddLn(m / mean));
+    xm = mode + 0.5f;
+    xl = float(left);
+    xr = float(right);
+    end = float(log_end(mean));
   }
 
   void draw(double mean, StreamState& stream, std::int32_t n, std::int32_t* r) const {
@@ -97,10 +99,14 @@ void exact(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
 
 // c0 + c1 t + ...
 template <int count>
-double polynomial(const double (&c)[count], double t) {
+double polynomial(const double* c, double t) {
   double sum = c[count - 1];
   for (int i = count - 1; i-- > 0;) sum = sum * t + c[i];
   return sum;
+}
+template <int count>
+double polynomial(const double (&c)[count], double t) {
+  return polynomial<count>(&c[0], t);
 }
 
 // Where a mean lies: in which octave from 1 on, and how far in it, from 0 to 1.
@@ -162,10 +168,10 @@ void fast(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
     });
   } else if (mean >= 1) {
     const Octave octave(mean);
-    const PoissonOctave& c = poisson_octaves[octave.number];
-    const auto a = float(polynomial(c.a, octave.t) + 1), b = float(polynomial(c.b, octave.t));
+    const double* c = tables::poisson_octaves[octave.number];
+    const auto a = float(polynomial<3>(c, octave.t) + 1), b = float(polynomial<4>(c + 3, octave.t));
     float q[4];
-    for (int i = 0; i < 4; ++i) q[i] = float(polynomial(c.q[i], octave.t));
+    for (int i = 0; i < 4; ++i) q[i] = float(polynomial<4>(c + 7 + 4 * i, octave.t));
     transform_normal(stream, n, [&](std::int32_t first, std::int32_t count, const float* g) {
       for (std::int32_t i = 0; i < count; ++i) r[first + i] = from_normal(g[i], a, b, q);
     });
@@ -195,11 +201,11 @@ void with_means(StreamState& stream, std::int32_t n, std::int32_t* r, const doub
       const double lambda = mean[first + i];
       if (lambda >= 0.0625) {
         const Octave octave(lambda);
-        const PoissonCorrection& c = poisson_corrections[std::min(octave.number + 4, 17)];
+        const double* c = tables::poisson_corrections[std::min(octave.number + 4, 17)];
         double q[4];
-        for (int j = 0; j < 4; ++j) q[j] = polynomial(c.q[j], octave.t);
-        r[first + i] = from_normal<double>(g[i], lambda + 1 + polynomial(c.a, octave.t),
-                                           __kaddSqrt(lambda) + polynomial(c.b, octave.t), q);
+        for (int j = 0; j < 4; ++j) q[j] = polynomial<4>(c + 4 + 4 * j, octave.t);
+        r[first + i] = from_normal<double>(g[i], lambda + 1 + polynomial<2>(c, octave.t),
+                                           __kaddSqrt(lambda) + polynomial<2>(c + 2, octave.t), q);
       } else {
         const double end =
             polynomial({0.9999999978976929, 1.000000235204182, 0.49999555884885266, 0.16669916415448055}, lambda);

@@ -1,4 +1,4 @@
-// The polar form of two normal numbers.
+// The polar form of two normal numbers (Box and Muller, 1958).
 #pragma once
 #include "vs/distributions/frame.hpp"
 

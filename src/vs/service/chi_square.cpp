@@ -84,7 +84,7 @@ double IncompleteGammaQ(double a, double x) {
   return value * factor;
 }
 
-// Solves Q(a, x) = y0. The solution lies between x1, where Q is yh, and x0, where it is yl.
+// Solves Q(a, x) = y0. The solution lies between low, where Q is q_low, and high, where it is q_high.
 class Inverse {
  public:
   Inverse(double a, double y0) : a_(a), y0_(y0) {}
@@ -95,7 +95,7 @@ class Inverse {
     const double root = 1 - (call(qor_zem_kernel_dSqrt_ttab, variance) * z + variance);
     x_ = root * root * (a_ * root);
     if (newton()) return x_;
-    if (x0_ == big) find_upper_bound();
+    if (high_ == big) find_upper_bound();
     bisect();
     return x_;
   }
@@ -105,9 +105,9 @@ class Inverse {
   bool newton() {
     const double ln_gamma = __kaddLGamma(a_);
     for (int i = 0; i < 10; ++i) {
-      if (!(x_ >= x1_ && x_ <= x0_)) return false;
+      if (!(x_ >= low_ && x_ <= high_)) return false;
       const double y = IncompleteGammaQ(a_, x_);
-      if (y < yl_ || y > yh_) return false;
+      if (y < q_high_ || y > q_low_) return false;
       narrow(y);
       const double density = common_factor(a_ - 1, x_, ln_gamma);
       if (density == 0) return false;
@@ -133,18 +133,18 @@ class Inverse {
     double d = 0.5;
     int direction = 0;
     for (int i = 0; i < 400; ++i) {
-      x_ = x1_ + d * (x0_ - x1_);
+      x_ = low_ + d * (high_ - low_);
       const double y = IncompleteGammaQ(a_, x_);
-      if (std::abs((x0_ - x1_) / (x1_ + x0_)) < interval_tolerance ||
+      if (std::abs((high_ - low_) / (low_ + high_)) < interval_tolerance ||
           std::abs((y - y0_) * relative) < interval_tolerance || x_ <= 0) {
         return;
       }
       narrow(y);
       if (y >= y0_) {
-        d = direction < 0 ? 0.5 : direction > 1 ? 0.5 * d + 0.5 : (y0_ - yl_) / (yh_ - yl_);
+        d = direction < 0 ? 0.5 : direction > 1 ? 0.5 * d + 0.5 : (y0_ - q_high_) / (q_low_ - q_high_);
         direction = direction < 0 ? 1 : direction + 1;
       } else {
-        d = direction > 0 ? 0.5 : direction < -1 ? 0.5 * d : (y0_ - yl_) / (yh_ - yl_);
+        d = direction > 0 ? 0.5 : direction < -1 ? 0.5 * d : (y0_ - q_high_) / (q_low_ - q_high_);
         direction = direction > 0 ? -1 : direction - 1;
       }
     }
@@ -152,14 +152,14 @@ class Inverse {
 
   void narrow(double y) {
     if (y < y0_) {
-      x0_ = x_, yl_ = y;
+      high_ = x_, q_high_ = y;
     } else {
-      x1_ = x_, yh_ = y;
+      low_ = x_, q_low_ = y;
     }
   }
 
   double a_, y0_, x_ = 0;
-  double x0_ = big, x1_ = 0, yl_ = 0, yh_ = 1;
+  double high_ = big, low_ = 0, q_high_ = 0, q_low_ = 1;
 };
 
 }  // namespace
