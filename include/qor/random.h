@@ -227,35 +227,50 @@ int32_t __kadsInvCov(int64_t p, float* a);
 /* Distributions ---------------------------------------------------------------------------------------------------- */
 
 /* Each fills r with n numbers, from where the stream stands. The numbers of one long call are those of several short
-   ones. Impossible parameters give RngErrorArgument or senseless numbers. `method` is 0 where nothing else is said;
-   with RngAccurate added, results of Uniform, Exponential, Rayleigh, Weibull, Lognormal, Gamma and Beta keep within
-   their bounds where rounding would leave them. */
+   ones. `method` is 0 where nothing else is said; with RngAccurate added, results of Uniform, Exponential, Rayleigh,
+   Weibull, Lognormal, Gamma and Beta keep within their bounds where rounding would leave them.
+
+   The laws, for z = (x - a) / beta: the probability of a number up to x, or where that is no elementary function its
+   slope but for a factor:
+
+     Uniform      (x - a) / (b - a)
+     Gaussian     slope exp(-((x - a) / sigma)^2 / 2): mean a, standard deviation sigma
+     Exponential  1 - exp(-z)
+     Laplace      slope exp(-|z|)
+     Weibull      1 - exp(-z^alpha)
+     Cauchy       1/2 + atan(z) / pi
+     Rayleigh     1 - exp(-z^2): beta is the usual sigma times the root of 2
+     Gumbel       1 - exp(-exp(z)): the law of minima. That of maxima has -x, drawn with -a
+     Gamma        slope z^(alpha - 1) exp(-z)
+     Lognormal    of b + beta exp(g), g being Gaussian with a and sigma
+     Beta         slope z^(p - 1) (1 - z)^(q - 1) from a to a + beta
+     ChiSquare    of the sum of nu squares of Gaussian numbers with 0 and 1
+
+   Binomial, Hypergeometric and Negbinomial refuse impossible parameters with RngErrorArgument, Multinomial with
+   RngErrorProbabilities. Gamma and Beta give NaNs for shapes that aren't positive. Nothing else is checked, and gives
+   senseless numbers. */
 enum { RngAccurate = 0x40000000 };
 
-#define QOR_REAL_DISTRIBUTIONS(t, T)                                                                                   \
-  /* between a and b */                                                                                                \
-  int32_t _kad##t##RngUniform(int32_t method, StreamState* stream, int32_t n, T* r, T a, T b);                         \
-  /* mean a, standard deviation sigma. Methods: 0 and 1 from pairs of uniform numbers, of which 0 gives one number and \
-     1 gives two; 2 by the inverse of the distribution, one number from one. */                                        \
-  int32_t _kad##t##RngGaussian(int32_t method, StreamState* stream, int32_t n, T* r, T a, T sigma);                    \
-  /* n vectors mean + F z, z being normal numbers made by a method of Gaussian. The lower triangle F is stored whole   \
-     and by rows (storage 0), packed by columns (1), or it is a diagonal (2). */                                       \
-  int32_t _kad##t##RngGaussianMV(int32_t method, StreamState* stream, int32_t n, T* r, int32_t dimension,              \
-                                 int32_t storage, const T* mean, const T* factor);                                     \
-  /* displacement a, scale beta; Weibull and Gamma have the shape alpha */                                             \
-  int32_t _kad##t##RngExponential(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                  \
-  int32_t _kad##t##RngLaplace(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                      \
-  int32_t _kad##t##RngWeibull(int32_t method, StreamState* stream, int32_t n, T* r, T alpha, T a, T beta);             \
-  int32_t _kad##t##RngCauchy(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                       \
-  int32_t _kad##t##RngRayleigh(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                     \
-  int32_t _kad##t##RngGumbel(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                       \
-  int32_t _kad##t##RngGamma(int32_t method, StreamState* stream, int32_t n, T* r, T alpha, T a, T beta);               \
-  /* exp(g) beta + b, g being normal with mean a and deviation sigma: by method 1 of Gaussian for 0, else by method 2  \
-   */                                                                                                                  \
-  int32_t _kad##t##RngLognormal(int32_t method, StreamState* stream, int32_t n, T* r, T a, T sigma, T b, T beta);      \
-  /* shapes p and q, on [a, a + beta] */                                                                               \
-  int32_t _kad##t##RngBeta(int32_t method, StreamState* stream, int32_t n, T* r, T p, T q, T a, T beta);               \
-  /* nu degrees of freedom */                                                                                          \
+#define QOR_REAL_DISTRIBUTIONS(t, T)                                                                                  \
+  int32_t _kad##t##RngUniform(int32_t method, StreamState* stream, int32_t n, T* r, T a, T b);                        \
+  /* Methods: 0 and 1 from pairs of uniform numbers, of which 0 gives one number and 1 gives two; 2 by the inverse of \
+     the distribution, one number from one. */                                                                        \
+  int32_t _kad##t##RngGaussian(int32_t method, StreamState* stream, int32_t n, T* r, T a, T sigma);                   \
+  /* n vectors mean + F z, z being normal numbers made by a method of Gaussian. F is the Cholesky factor of their     \
+     covariance matrix F F': a lower triangle, stored whole and by rows (storage 0) or packed by columns (1), or a    \
+     diagonal of standard deviations (2). */                                                                          \
+  int32_t _kad##t##RngGaussianMV(int32_t method, StreamState* stream, int32_t n, T* r, int32_t dimension,             \
+                                 int32_t storage, const T* mean, const T* factor);                                    \
+  int32_t _kad##t##RngExponential(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                 \
+  int32_t _kad##t##RngLaplace(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                     \
+  int32_t _kad##t##RngWeibull(int32_t method, StreamState* stream, int32_t n, T* r, T alpha, T a, T beta);            \
+  int32_t _kad##t##RngCauchy(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                      \
+  int32_t _kad##t##RngRayleigh(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                    \
+  int32_t _kad##t##RngGumbel(int32_t method, StreamState* stream, int32_t n, T* r, T a, T beta);                      \
+  int32_t _kad##t##RngGamma(int32_t method, StreamState* stream, int32_t n, T* r, T alpha, T a, T beta);              \
+  /* From numbers by method 1 of Gaussian for 0, else by method 2. */                                                 \
+  int32_t _kad##t##RngLognormal(int32_t method, StreamState* stream, int32_t n, T* r, T a, T sigma, T b, T beta);     \
+  int32_t _kad##t##RngBeta(int32_t method, StreamState* stream, int32_t n, T* r, T p, T q, T a, T beta);              \
   int32_t _kad##t##RngChiSquare(int32_t method, StreamState* stream, int32_t n, T* r, int32_t nu);
 QOR_REAL_DISTRIBUTIONS(s, float)
 QOR_REAL_DISTRIBUTIONS(d, double)
@@ -270,15 +285,17 @@ int32_t _kadiRngUniformBits32(int32_t method, StreamState* stream, int32_t n, ui
 int32_t _kadiRngUniformBits64(int32_t method, StreamState* stream, int32_t n, uint64_t* r);
 /* 1 with probability p. */
 int32_t _kadiRngBernoulli(int32_t method, StreamState* stream, int32_t n, int32_t* r, double p);
-/* Failures before the first success, and before success number a (which needn't be whole). */
+/* Failures before the first success, each trial having the probability p of one: k with probability p (1 - p)^k. And
+   before success number a, which needn't be whole; the mean is a (1 - p) / p. */
 int32_t _kadiRngGeometric(int32_t method, StreamState* stream, int32_t n, int32_t* r, double p);
 int32_t _kadiRngNegbinomial(int32_t method, StreamState* stream, int32_t n, int32_t* r, double a, double p);
-/* Successes in ntrial trials. */
+/* Successes in ntrial trials of probability p. */
 int32_t _kadiRngBinomial(int32_t method, StreamState* stream, int32_t n, int32_t* r, int32_t ntrial, double p);
 /* Marked ones in a sample of s out of l, of which m are marked. */
 int32_t _kadiRngHypergeometric(int32_t method, StreamState* stream, int32_t n, int32_t* r, int32_t l, int32_t s,
                                int32_t m);
-/* Method 0 is exact, 1 transforms normal numbers; PoissonV does so with a mean for every number. */
+/* With the mean lambda. Method 0 is exact, 1 transforms normal numbers, which gives up to 6 in 10,000 another value;
+   PoissonV does so with a mean for every number. */
 int32_t _kadiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r, double lambda);
 int32_t _kadiRngPoissonV(int32_t method, StreamState* stream, int32_t n, int32_t* r, const double* lambda);
 /* n rows of k counts: how often each category, of probability p, comes up in ntrial trials. */

@@ -48,7 +48,9 @@ void invert(StreamState& stream, std::int32_t n, std::int32_t* r, const double* 
   double u[block];
   in_blocks(n, [&](std::int32_t first, std::int32_t count) {
     draw_uniform(stream, count, u);
-    for (std::int32_t i = 0; i < count; ++i) r[first + i] = find(u[i], many ? guide[to_integer(u[i] * parts)] : mode);
+    for (std::int32_t i = 0; i < count; ++i) {
+      r[first + i] = find(u[i], many ? guide[std::clamp(to_integer(u[i] * parts), 0, parts)] : mode);
+    }
   });
 }
 
@@ -164,6 +166,7 @@ void accept_under(const Hat& hat, double middle, StreamState& stream, std::int32
         return reaches(height[i], x[i]);
       });
 }
+
 // The rate of a tail's exponential, from the relative slope a of f where it begins.
 inline double tail_rate(double a) { return a * (1 + a / 2); }
 

@@ -101,13 +101,13 @@ QOR_DRAWS(s, float)
 QOR_DRAWS(d, double)
 #undef QOR_DRAWS
 
+// Several registers from memory and back.
 template <class Lanes>
 Lanes load(const typename Lanes::Element* from) {
   Lanes x;
   vm::repeat<Lanes::registers>([&](auto k) { x.v[k] = vm::load(from + k * (Lanes::lanes / Lanes::registers)); });
   return x;
 }
-
 template <class Lanes>
 void store(typename Lanes::Element* to, const Lanes& x) {
   vm::repeat<Lanes::registers>([&](auto k) { vm::store(to + k * (Lanes::lanes / Lanes::registers), x.v[k]); });
