@@ -36,11 +36,11 @@ void invert(StreamState& stream, std::int32_t n, std::int32_t* r, const double* 
 
   // A guide table (Chen and Asau, 1974) for many numbers: where each 256th part of [0, 1] begins, which mostly is the
   // answer. Few begin at the mode.
-  constexpr std::int32_t parts = 256;
+  constexpr std::uint32_t parts = 256;
   std::uint8_t guide[parts + 1];
-  const bool many = n >= parts / 4;
+  const bool many = n >= std::int32_t(parts) / 4;
   if (many) {
-    std::int32_t part = 0;
+    std::uint32_t part = 0;
     for (std::int32_t x = 0; x < entries; ++x) {
       while (part <= parts && (double(part) / parts < cdf[x] || x == entries - 1)) guide[part++] = std::uint8_t(x);
     }
@@ -49,7 +49,7 @@ void invert(StreamState& stream, std::int32_t n, std::int32_t* r, const double* 
   in_blocks(n, [&](std::int32_t first, std::int32_t count) {
     draw_uniform(stream, count, u);
     for (std::int32_t i = 0; i < count; ++i) {
-      r[first + i] = find(u[i], many ? guide[std::clamp(to_integer(u[i] * parts), 0, parts)] : mode);
+      r[first + i] = find(u[i], many ? guide[std::min(std::uint32_t(to_integer(u[i] * parts)), parts)] : mode);
     }
   });
 }
