@@ -9,8 +9,8 @@
      __kadSSDeleteTask(&task);
 
    Functions whose names begin with kadd are for double arrays, those with kads for float ones; a task serves one of the
-   two. It keeps addresses only, so what they point to must stay while the task is used. All functions return 0 or a
-   negative status.
+   two. It keeps addresses only, so what they point to must stay while the task is used. Functions return 0, a
+   negative status when they fail, or a positive one as a warning.
 
    Equal calls give equal bits, however threads are timed. Another number of threads may move the last ones: null in
    place of a threading table, or a table with a fixed limit, gives the same on every machine. */
@@ -189,8 +189,7 @@ int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* integers);
   int32_t __kad##t##SSEditMtxParametrz(SSTask* task, const T* cor, const void* cor_storage, T* param_cor,              \
                                        const void* param_cor_storage);                                                 \
                                                                                                                        \
-  /* Means, moments, sums, covariance, correlation, cross-products. An estimate also needs the arrays of what it is    \
-     made from, which are filled too.                                                                                  \
+  /* Means, moments, sums, covariance, correlation, cross-products.                                                    \
      Data can come in batches: with two zeros at SSParAccWeights before the first one, each call goes on from what     \
      the last one left there and in the results. All batches must ask for the same estimates; those of the one-pass    \
      method must ask for a central sum of order 3 or 4 together with the ones below it. */                             \
