@@ -35,8 +35,8 @@ struct Hat {
     inverse_c = 1 / c;
     inverse_p1 = 1 / p1;
     if (mean <= 100) ratios.fill(Law{mean}, m);  // others are tested by logarithms
-    lambda = float(mean);
     // Nobody reads these here; saved streams have them.
+    lambda = float(mean);
     mode = float(m);
     inverse_mode = 1 / mode;
     inverse_cube = inverse_mode * inverse_mode * inverse_mode;
@@ -70,7 +70,8 @@ struct Hat {
 // doesn't begin with 0.
 struct Setup {
   Hat hat;
-  double mean, cdf[44];
+  double mean, cdf[42];
+  double hat_mean, reserved;
 };
 static_assert(offsetof(Setup, mean) == 336);
 
@@ -82,7 +83,8 @@ void exact(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
     return;
   }
   if (mean >= 27) {
-    if (setup.hat.lambda != mean) setup.hat.fill(mean);
+    if (setup.hat_mean != mean) setup.hat.fill(mean);
+    setup.hat_mean = mean;
     setup.hat.draw(mean, stream, n, r);
     return;
   }

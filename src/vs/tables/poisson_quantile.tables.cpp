@@ -6,6 +6,7 @@
 // quantile of P(X <= x), the sum should pass x + 1. An error there, times the probability of x, is the share of numbers
 // that come out wrong; so it is weighted.
 #include <algorithm>
+#include <numeric>
 #include <vector>
 
 #include "vm/tables/erf_inverse.hpp"
@@ -20,31 +21,24 @@ struct Point {
 
 // For a mean, at most a hundred of them.
 std::vector<Point> points(Quad mean) {
-  // Probabilities over that of the mode, as far as they count.
-  std::vector<Quad> below, above;
-  const int mode = int(mean);
-  Quad p = 1, sum = 0;
-  for (int x = mode; x >= 0 && p > 1e-16; p *= x-- / mean) below.push_back(p);
-  p = mean / (mode + 1);
-  for (int x = mode + 1; p > 1e-30; p *= mean / ++x) above.push_back(p);
-  std::reverse(below.begin(), below.end());
-  const int first = mode + 1 - int(below.size());
-  below.insert(below.end(), above.begin(), above.end());
-  for (const Quad q : below) sum += q;
+  const double sigma = std::sqrt(double(mean));
+  const int first = std::max(0, int(double(mean) - 9 * sigma)), count = int(21 * sigma) + 30;
+  // Probabilities from `first` on, but for a common factor.
+  std::vector<Quad> p = {1};
+  for (int i = 1; i < count; ++i) p.push_back(p.back() * mean / (first + i));
+  const Quad sum = std::accumulate(p.begin(), p.end(), Quad(0));
 
   const auto quantile = [](Quad left, Quad right) {  // from the shares on both sides
     const Quad tails = 2 * std::min(left, right), g = sqrtf128(2) * (1 - tails) * erf_inverse_ratio(tails);
     return left < right ? -g : g;
   };
   std::vector<Point> r;
-  const int step = std::max(1, int(std::sqrt(double(mean)) / 8));
-  Quad left = 0, right = sum;
-  for (std::size_t i = 0; i < below.size(); ++i) {
-    left += below[i];
-    right -= below[i];
-    if (i % std::size_t(step) == 0 && below[i] > 1e-12) {
-      r.push_back({quantile(left / sum, right / sum), Quad(first + int(i) + 1), below[i] / sum});
-    }
+  const int step = std::max(1, int(sigma / 8));
+  Quad left = 0;
+  for (int i = 0; i < count; ++i) {
+    const Quad weight = p[std::size_t(i)] / sum;
+    left += weight;
+    if (i % step == 0 && weight > 1e-12) r.push_back({quantile(left, 1 - left), Quad(first + i + 1), weight});
   }
   // With small means most normal numbers lie left of the first quantile, where the curve should stay below 1: it is
   // held lightly at P(X <= -1/2) = erfc(sqrt(mean)), and still more lightly near a straight line.
@@ -156,29 +150,16 @@ std::array<double, 20> correction_row(int k) {
             -0.01824465021393026,  0.017711836753638327,   -0.026868714436064506, 0.008095052737288775,
             0.0006098103914128319, -0.0012341802068427158, 0.0022642616243167724, -0.0006192578274675482};
   }
+  std::array<double, 20> r{};
   if (k == 17) {
-    return {-0.6666820010897254,
-            0,
-            -0.0007703976275531421,
-            0,
-            1.0000018477147035,
-            0,
-            0,
-            0,
-            0.0005292644082678417,
-            0,
-            0,
-            0,
-            -2.9979684774583143e-07,
-            0,
-            0,
-            0,
-            2.0756382616430046e-10};
+    r[0] = -0.6666820010897254, r[2] = -0.0007703976275531421;
+    r[4] = 1.0000018477147035, r[8] = 0.0005292644082678417;
+    r[12] = -2.9979684774583143e-07, r[16] = 2.0756382616430046e-10;
+    return r;
   }
   const std::vector<Quad> c = fit_curve(
       Quad(std::ldexp(1, k - 4)), 2, [](Quad mean) { return mean + 1; },
       [](Quad, Quad mean) { return sqrtf128(mean); });
-  std::array<double, 20> r{};
   std::copy(c.begin() + 2, c.end(), std::copy(c.begin(), c.begin() + 2, r.begin()) + 2);
   return r;
 }
