@@ -49,7 +49,7 @@ struct Hat {
 
   void draw(double mean, StreamState& stream, std::int32_t n, std::int32_t* r) const {
     const double m = std::trunc(mean), log_f = log_end(mean);
-    accept_under(*this, m + 0.5, stream, n, r, [&](double height, double x) {
+    accept_under(*this, m + 0.5, stream, n, r, [=, this](double height, double x) {
       if (x <= 0) return false;  // a true zero has no chance with such means
       if (mean <= 100) return ratios.reach(Law{mean}, m, height, x);
       if (height == 0 || height > 1) return height == 0;
