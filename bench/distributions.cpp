@@ -25,23 +25,16 @@ void add_standard(const std::string& name, Distribution distribution) {
   });
 }
 
-// The entry's arguments behind r, and the standard library's distribution. Singles are drawn by a call each.
+// n numbers a call: the entry's arguments behind r, and the standard library's distribution.
 #define DRAW(t, T, Name, method, ...) \
   [](StreamState* s, int n, T* r) { _kad##t##Rng##Name(method, s, n, r, __VA_ARGS__); }
-#define REAL(label, Name, method, standard, ...)                                  \
-  add<double>(label "/double", many, DRAW(d, double, Name, method, __VA_ARGS__)); \
-  add<float>(label "/float", many, DRAW(s, float, Name, method, __VA_ARGS__));    \
+#define REAL(label, n, Name, method, standard, ...)                            \
+  add<double>(label "/double", n, DRAW(d, double, Name, method, __VA_ARGS__)); \
+  add<float>(label "/float", n, DRAW(s, float, Name, method, __VA_ARGS__));    \
   add_standard<double>(label, std::standard);
-#define INTEGER(label, Name, standard, ...)                             \
-  add<int>(label "/integer", many, DRAW(i, int, Name, 0, __VA_ARGS__)); \
+#define INTEGER(label, n, Name, standard, ...)                       \
+  add<int>(label "/integer", n, DRAW(i, int, Name, 0, __VA_ARGS__)); \
   add_standard<int>(label, std::standard);
-#define SINGLE_REAL(label, Name, standard, ...)                                   \
-  add<double>(label ", single/double", 1, DRAW(d, double, Name, 0, __VA_ARGS__)); \
-  add<float>(label ", single/float", 1, DRAW(s, float, Name, 0, __VA_ARGS__));    \
-  add_standard<double>(label ", single", std::standard);
-#define SINGLE_INTEGER(label, Name, standard, ...)                           \
-  add<int>(label ", single/integer", 1, DRAW(i, int, Name, 0, __VA_ARGS__)); \
-  add_standard<int>(label ", single", std::standard);
 
 // Rows of four counts; in place of them a loop draws three binomial numbers each.
 void add_multinomial(const std::string& name, int trials) {
@@ -60,35 +53,35 @@ void add_multinomial(const std::string& name, int trials) {
 }
 
 void add_all() {
-  REAL("Uniform", Uniform, 0, uniform_real_distribution<>(-1, 1), -1, 1)
-  REAL("Gaussian pairs", Gaussian, 1, normal_distribution<>(), 0, 1)
-  REAL("Gaussian inverse", Gaussian, 2, normal_distribution<>(), 0, 1)
-  REAL("Exponential", Exponential, 0, exponential_distribution<>(), 0, 1)
-  REAL("Lognormal", Lognormal, 0, lognormal_distribution<>(), 0, 1, 0, 1)
-  REAL("Weibull", Weibull, 0, weibull_distribution<>(2), 2, 0, 1)
-  REAL("Gamma 0.5", Gamma, 0, gamma_distribution<>(0.5), 0.5, 0, 1)
-  REAL("Gamma 5", Gamma, 0, gamma_distribution<>(5), 5, 0, 1)
-  REAL("ChiSquare 8", ChiSquare, 0, chi_squared_distribution<>(8), 8)
-  INTEGER("Bernoulli", Bernoulli, bernoulli_distribution(0.3), 0.3)
-  INTEGER("Geometric", Geometric, geometric_distribution<>(0.1), 0.1)
-  INTEGER("Poisson 5", Poisson, poisson_distribution<>(5), 5)
-  INTEGER("Poisson 50", Poisson, poisson_distribution<>(50), 50)
-  INTEGER("Poisson 500", Poisson, poisson_distribution<>(500), 500)
-  INTEGER("Binomial 20", Binomial, binomial_distribution<>(20, 0.3), 20, 0.3)
-  INTEGER("Binomial 200", Binomial, binomial_distribution<>(200, 0.3), 200, 0.3)
-  INTEGER("Binomial 1000", Binomial, binomial_distribution<>(1000, 0.3), 1000, 0.3)
-  INTEGER("Negbinomial 3, 0.2", Negbinomial, negative_binomial_distribution<>(3, 0.2), 3, 0.2)
-  INTEGER("Negbinomial 30, 0.1", Negbinomial, negative_binomial_distribution<>(30, 0.1), 30, 0.1)
-  INTEGER("Negbinomial 1, 0.001", Negbinomial, negative_binomial_distribution<>(1, 0.001), 1, 0.001)
+  REAL("Uniform", many, Uniform, 0, uniform_real_distribution<>(-1, 1), -1, 1)
+  REAL("Gaussian pairs", many, Gaussian, 1, normal_distribution<>(), 0, 1)
+  REAL("Gaussian inverse", many, Gaussian, 2, normal_distribution<>(), 0, 1)
+  REAL("Exponential", many, Exponential, 0, exponential_distribution<>(), 0, 1)
+  REAL("Lognormal", many, Lognormal, 0, lognormal_distribution<>(), 0, 1, 0, 1)
+  REAL("Weibull", many, Weibull, 0, weibull_distribution<>(2), 2, 0, 1)
+  REAL("Gamma 0.5", many, Gamma, 0, gamma_distribution<>(0.5), 0.5, 0, 1)
+  REAL("Gamma 5", many, Gamma, 0, gamma_distribution<>(5), 5, 0, 1)
+  REAL("ChiSquare 8", many, ChiSquare, 0, chi_squared_distribution<>(8), 8)
+  INTEGER("Bernoulli", many, Bernoulli, bernoulli_distribution(0.3), 0.3)
+  INTEGER("Geometric", many, Geometric, geometric_distribution<>(0.1), 0.1)
+  INTEGER("Poisson 5", many, Poisson, poisson_distribution<>(5), 5)
+  INTEGER("Poisson 50", many, Poisson, poisson_distribution<>(50), 50)
+  INTEGER("Poisson 500", many, Poisson, poisson_distribution<>(500), 500)
+  INTEGER("Binomial 20", many, Binomial, binomial_distribution<>(20, 0.3), 20, 0.3)
+  INTEGER("Binomial 200", many, Binomial, binomial_distribution<>(200, 0.3), 200, 0.3)
+  INTEGER("Binomial 1000", many, Binomial, binomial_distribution<>(1000, 0.3), 1000, 0.3)
+  INTEGER("Negbinomial 3, 0.2", many, Negbinomial, negative_binomial_distribution<>(3, 0.2), 3, 0.2)
+  INTEGER("Negbinomial 30, 0.1", many, Negbinomial, negative_binomial_distribution<>(30, 0.1), 30, 0.1)
+  INTEGER("Negbinomial 1, 0.001", many, Negbinomial, negative_binomial_distribution<>(1, 0.001), 1, 0.001)
   add_multinomial("Multinomial 100", 100);
   add_multinomial("Multinomial 10^6", 1'000'000);
 
-  SINGLE_REAL("Exponential", Exponential, exponential_distribution<>(), 0, 1)
-  SINGLE_REAL("Gumbel", Gumbel, extreme_value_distribution<>(), 0, 1)
-  SINGLE_REAL("Lognormal", Lognormal, lognormal_distribution<>(), 0, 1, 0, 1)
-  SINGLE_REAL("Gamma 5", Gamma, gamma_distribution<>(5), 5, 0, 1)
-  SINGLE_INTEGER("Poisson 5", Poisson, poisson_distribution<>(5), 5)
-  SINGLE_INTEGER("Binomial 200", Binomial, binomial_distribution<>(200, 0.3), 200, 0.3)
+  REAL("Exponential, single", 1, Exponential, 0, exponential_distribution<>(), 0, 1)
+  REAL("Gumbel, single", 1, Gumbel, 0, extreme_value_distribution<>(), 0, 1)
+  REAL("Lognormal, single", 1, Lognormal, 0, lognormal_distribution<>(), 0, 1, 0, 1)
+  REAL("Gamma 5, single", 1, Gamma, 0, gamma_distribution<>(5), 5, 0, 1)
+  INTEGER("Poisson 5, single", 1, Poisson, poisson_distribution<>(5), 5)
+  INTEGER("Binomial 200, single", 1, Binomial, binomial_distribution<>(200, 0.3), 200, 0.3)
 }
 
 }  // namespace
