@@ -40,6 +40,7 @@ inline DfStatus find_ends(const DfTask& task, Ends& ends) {
     default:
       return DfBadBoundaryType;
   }
+  // Periodic ends read no values, but two types want their array all the same.
   const bool needed = ends.left != End::Periodic || task.type == 0 || task.type == 3;
   return needed && !task.bc ? DfNoBoundaryConditions : DfOk;
 }

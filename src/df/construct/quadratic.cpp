@@ -49,7 +49,7 @@ bool knots_fit(const DfTask& task, const Points<T>& x) {
   const std::int64_t nx = x.nx;
   if (const T* ic = internal_conditions<T>(task)) {
     const T tolerance = !x.uniform ? T(0) : std::is_same_v<T, double> ? T(0x1p-40) : T(0x1p-12);
-    if (task.ic_type & (DfIcEvenKnots ^ DfIcKnots)) {
+    if ((task.ic_type & DfIcEvenKnots) == DfIcEvenKnots) {
       if (!(ic[0] > x[0] || nx == 2) || !(ic[1] < x[nx - 1])) return false;
     } else if (!(std::abs(ic[0] - x[0]) <= tolerance) ||
                !(std::abs(ic[nx] - x[nx - 1]) <= tolerance || ic[nx] == x.last())) {
@@ -127,19 +127,20 @@ template <class T>
 int construct(const DfTask* task) {
   if (!task) return DfNoTask;
   if (!valid_storage(task->y_hint)) return DfBadFunctionStorage;
-  if (task->type != 0 && task->type != 1) return DfBadMethod;
+  if (task->type != 0 && task->type != DfTypeKnots) return DfBadMethod;
+  const bool between_knots = task->type == DfTypeKnots;
   Ends ends = {};
-  if (task->type == 0) {
+  if (!between_knots) {
     if (task->bc_type != DfBcMiddle) return DfBadBoundaryType;
   } else {
-    if (!(task->ic_type & 8)) return DfBadInternalType;
+    if (!(task->ic_type & DfIcKnots)) return DfBadInternalType;
     find_ends(*task, ends);
     if (ends.left != End::First && ends.left != End::Second) return DfBadBoundaryType;
   }
   if (!task->bc) return DfNoBoundaryConditions;
   if (const DfStatus status = check_functions(*task)) return status;
-  if (const DfStatus status = check_coefficients(*task, 3, task->type == 1 ? task->nx : task->nx - 1)) return status;
-  if (task->type == 1) return construct_between_knots<T>(*task, ends);
+  if (const DfStatus status = check_coefficients(*task, 3, between_knots ? task->nx : task->nx - 1)) return status;
+  if (between_knots) return construct_between_knots<T>(*task, ends);
   for (std::int64_t j = 0; j < function_count(*task); ++j) construct_on_intervals<T>(*task, j);
   return DfOk;
 }

@@ -9,11 +9,8 @@
 namespace qor::df {
 namespace {
 
-template <class Element>
-bool replace(Element*& owned, std::int64_t count) {
-  if (owned) deallocate(owned);
-  owned = static_cast<Element*>(allocate(count * sizeof(Element)));
-  return owned;
+void release(DfRows& rows) {
+  if (rows.at && rows.at != &rows.single) deallocate(rows.at);
 }
 
 bool valid_partition_hint(std::int64_t hint) { return hint >= 0 && hint <= 4 && hint != 3; }
@@ -21,7 +18,9 @@ bool valid_partition_hint(std::int64_t hint) { return hint >= 0 && hint <= 4 && 
 // Rows that the caller sets one by one start as null.
 template <class T>
 DfStatus lay_out(DfRows& rows, T* first, std::int64_t count, std::int64_t apart, bool separate) {
-  rows.count = replace(rows.at, count) ? count : 0;
+  release(rows);
+  rows.at = count == 1 ? &rows.single : static_cast<void**>(allocate(count * sizeof(void*)));
+  rows.count = rows.at ? count : 0;
   rows.apart = separate ? std::numeric_limits<std::int64_t>::max() : apart;
   for (std::int64_t j = 0; j < rows.count; ++j) rows.at[j] = j == 0 ? first : separate ? nullptr : first + j * apart;
   return rows.at ? DfOk : DfNoMemory;
@@ -38,13 +37,15 @@ DfStatus set_functions(DfTask& task, T* y) {
 template <class T>
 DfStatus set_coefficients(DfTask& task, T* coefficients, std::int64_t hint) {
   if (task.ny == 0) return DfBadFunctionCount;
-  const std::int64_t length = (task.type == 1 ? task.nx : task.nx - 1) * task.order;
+  const std::int64_t length = (task.type == DfTypeKnots ? task.nx : task.nx - 1) * task.order;
   return lay_out(task.coeff, coefficients, task.ny, length, hint & DfStorageSeparate);
 }
 
 DfStatus build_bins(DfTask& task) {
   task.nbins = bin_count(task.nx);
-  if (!replace(task.bins, task.nbins + 2)) return DfNoMemory;
+  if (task.bins) deallocate(task.bins);
+  task.bins = static_cast<DfCellBins*>(allocate((task.nbins + 2) * sizeof(DfCellBins)));
+  if (!task.bins) return DfNoMemory;
   if (task.precision) {
     task.bin_scale.d = fill_bins(task.bins, task.nbins, points<double>(task), task.nx);
   } else {
@@ -261,10 +262,10 @@ using namespace qor::df;
 
 int32_t qor_df_kernel_DeleteTask(DfTask** task) {
   if (!task || !*task) return DfNoTask;
-  for (void* owned : {static_cast<void*>((*task)->y.at), static_cast<void*>((*task)->coeff.at),
-                      static_cast<void*>((*task)->bins), static_cast<void*>(*task)}) {
-    if (owned) qor::deallocate(owned);
-  }
+  release((*task)->y);
+  release((*task)->coeff);
+  if ((*task)->bins) qor::deallocate((*task)->bins);
+  qor::deallocate(*task);
   *task = nullptr;
   return DfOk;
 }

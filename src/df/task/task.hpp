@@ -9,8 +9,9 @@
 // The rows of several functions. Those laid out together begin `apart` numbers after each other; the caller may replace
 // any.
 struct DfRows {
-  void** at;  // owned
+  void** at;  // `single`, or owned
   std::int64_t count, apart;
+  void* single;  // the one row of one function
 };
 
 struct DfTask {
