@@ -86,16 +86,13 @@ template <class Body>
   }
 }
 
-// Numbers from a stream, for the bodies of `run`: uniform ones from a to b, normal ones by a method, exponential ones.
+// Numbers from a stream, for the bodies of `run`: uniform ones from a to b, and normal ones by a method.
 #define QOR_DRAWS(t, T)                                                                                           \
   inline void draw_uniform(StreamState& stream, std::int32_t n, T* r, T a = 0, T b = 1) {                         \
     check(_kad##t##RngUniform(0, &stream, n, r, a, b));                                                           \
   }                                                                                                               \
   inline void draw_normal(StreamState& stream, std::int32_t method, std::int32_t n, T* r, T a = 0, T sigma = 1) { \
     check(_kad##t##RngGaussian(method, &stream, n, r, a, sigma));                                                 \
-  }                                                                                                               \
-  inline void draw_exponential(StreamState& stream, std::int32_t n, T* r) {                                       \
-    check(_kad##t##RngExponential(0, &stream, n, r, 0, 1));                                                       \
   }
 QOR_DRAWS(s, float)
 QOR_DRAWS(d, double)
@@ -167,6 +164,14 @@ QOR_FUNCTION(erf, Erf)
 QOR_FUNCTION(erf_inv, ErfInv)
 QOR_FUNCTION(powx, Powx)
 #undef QOR_FUNCTION
+
+// Exponential numbers with mean 1.
+template <class T>
+void draw_exponential(StreamState& stream, std::int32_t n, T* r) {
+  draw_inside(stream, n, r);
+  ln(n, r, r);
+  for (std::int32_t i = 0; i < n; ++i) r[i] = -r[i];
+}
 
 // The processor's conversion: what is no 32-bit integer becomes the smallest one.
 inline std::int32_t to_integer(float x) { return _mm_cvttss_si32(_mm_set_ss(x)); }

@@ -44,20 +44,12 @@ std::int32_t laplace(std::int32_t, StreamState& stream, std::int32_t n, T* r, T 
   });
 }
 
-// -ln u
-template <class T>
-void draw_negative_log(StreamState& stream, std::int32_t n, T* r) {
-  draw_inside(stream, n, r);
-  ln(n, r, r);
-  for (std::int32_t i = 0; i < n; ++i) r[i] = -r[i];
-}
-
 template <class T>
 std::int32_t rayleigh(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T a, T beta) {
   const ExceptionsMasked masked;
   const ErrorsTo errors(finite_result<T>);
   return run([&] {
-    draw_negative_log(stream, n, r);
+    draw_exponential(stream, n, r);
     sqrt(n, r, r);
     shift_and_scale(n, r, a, beta, is_accurate(method));
   });
@@ -68,7 +60,7 @@ std::int32_t weibull(std::int32_t method, StreamState& stream, std::int32_t n, T
   const ExceptionsMasked masked;
   const ErrorsTo errors(finite_result<T>);
   return run([&] {
-    draw_negative_log(stream, n, r);
+    draw_exponential(stream, n, r);
     if (alpha != 1) powx(n, r, 1 / alpha, r);
     shift_and_scale(n, r, a, beta, is_accurate(method));
   });
