@@ -1,7 +1,8 @@
 // The Basic computation: moments, sums and matrices of products, by a choice of methods, in one batch or many.
 //
-// Every thread folds its share of the observations into moments of its own; these are merged in the order of the
-// threads. A later batch first turns the results of the earlier ones back into moments.
+// estimates.cpp says which results are needed, and moments.cpp has the formulas that gather them. A thread folds its
+// share of the observations by folding.hpp; team.hpp shares them out and merges what comes of it. basic_results.hpp
+// turns moments into results, and back for the next batch, whose memory of the last one is batches.hpp.
 #include <algorithm>
 #include <bit>
 
@@ -16,7 +17,7 @@ constexpr std::uint64_t computing_methods = SSMethodFast | SSMethodOnePass | SSM
 constexpr std::uint64_t other_conversion = 0x400;  // means the same as SSMethodConversion
 constexpr std::uint64_t converting_methods = SSMethodConversion | other_conversion;
 
-constexpr std::int64_t address_space = std::int64_t(1) << 47;
+constexpr std::int64_t address_space = std::int64_t(1) << 47;  // bytes: no array is longer
 
 template <class T>
 std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, const ThreaderTable* threading) {
