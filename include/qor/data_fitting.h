@@ -107,7 +107,7 @@ enum DfBcType {
   DfBcLeftSecond = 16,
   DfBcRightSecond = 32,
   DfBcPeriodic = 64, /* Hermite's and default cubics need the derivative at the joint, conditions[0] */
-  DfBcMiddle = 128 /* quadratic splines: conditions[0] is the value in the middle of the first interval */
+  DfBcMiddle = 128   /* quadratic splines: conditions[0] is the value in the middle of the first interval */
 };
 
 /* What the internal conditions are. */
@@ -230,8 +230,9 @@ QOR_DF_SEARCH_METHODS(QOR_DF_SEARCH_FORMS, float, s)
 
    Natural cubics have two continuous derivatives. Akima's, Bessel's and Hyman's have one, which comes from the
    neighbouring points: Akima's bend least where the points lie on straight lines, Bessel's follow parabolas, Hyman's
-   rise and fall only where the points do. Quadratics of DfTypeKnots need room for 3 * nx coefficients a function. For knots in the middle of the
-   intervals give no conditions, and set the field DfFieldInternalType to DfIcKnots by itself afterwards. */
+   rise and fall only where the points do. Quadratics of DfTypeKnots need room for 3 * nx coefficients a function. For
+   knots in the middle of the intervals give no conditions, and set the field DfFieldInternalType to DfIcKnots by itself
+   afterwards. */
 int32_t qor_df_kernel_dDFLinearSpline1D(DfTask* task, int64_t format, int64_t method, const ThreaderTable* threading);
 int32_t qor_df_kernel_sDFLinearSpline1D(DfTask* task, int64_t format, int64_t method, const ThreaderTable* threading);
 int32_t qor_df_kernel_dDFNaturalCubicSpline1D(DfTask* task, int64_t format, int64_t method,
@@ -312,8 +313,9 @@ typedef int32_t (*sDfIntegCallBack)(const int64_t* n, const int64_t* left_cell, 
                                     void* reserved);
 
 /* Integrals between n pairs of limits, ordered or not. Result hints: DfResultsByFunction (function, pair) and
-   DfResultsByOrder (pair, function; also 0). Site and data hints tell of each side's limits as for interpolation; when
-   both data hints name a peak, the stretch between the peaks is integrated once for all pairs. Method is not read. */
+   DfResultsByOrder (pair, function; also 0). Site and data hints tell of each side's limits as for interpolation.
+   Ranges over many intervals cost little for doubles; for floats only where both data hints name a peak, and the
+   stretch between the peaks serves all pairs. Method is not read. */
 int32_t qor_df_kernel_dDFIntegrate1D(DfTask* task, int64_t method, int64_t nlim, const double* left, int64_t left_hint,
                                      const double* right, int64_t right_hint, const double* left_data_hint,
                                      const double* right_data_hint, double* r, int64_t result_hint,

@@ -202,7 +202,8 @@ int Integration<T>::run(const ThreaderTable* threading) {
   if (!own) return DfNoMemory;
   const Guide<T> guide({&search_[0], &search_[1]}, 2 * q_.count);
   if (threads < 2) return blocks(0, q_.count, own.get());
-  const double nanoseconds = double(q_.count) * double(15 + 20 * functions_);
+  const bool by_caller = with_callbacks_ || by_callback(search_[0].method);
+  const double nanoseconds = by_caller ? any_time : double(q_.count) * double(10 + 20 * functions_);
   return run_in_blocks(threading, q_.count, threads_worth(threads, nanoseconds),
                        {.size = max_block, .in_an_item = 8, .enough = threads},
                        [&](std::int64_t first, std::int64_t end, std::int64_t thread) {

@@ -282,7 +282,8 @@ int Interpolation<T>::run(const ThreaderTable* threading) {
   if (!all) return DfNoMemory;
   const Guide<T> guide({&search_}, q_.cells_given() ? 0 : q_.count);
   if (threads < 2) return blocks(0, q_.count, all.get());
-  const double nanoseconds = double(q_.count) * double(6 + 2 * functions_ * orders_);
+  const bool by_caller = grouped_ || by_callback(search_.method);
+  const double nanoseconds = by_caller ? any_time : double(q_.count) * double(4 + 2 * functions_ * orders_);
   return run_in_blocks(threading, q_.count, threads_worth(threads, nanoseconds),
                        {.size = block_sites, .in_an_item = 5, .enough = 1},
                        [&](std::int64_t first, std::int64_t end, std::int64_t thread) {

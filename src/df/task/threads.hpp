@@ -4,6 +4,8 @@
 
 namespace qor::df {
 
+constexpr double any_time = 1e99;  // of a caller's callbacks
+
 // Of so many threads those that find work for longer than it takes to wake them, at least 1.
 inline std::int64_t threads_worth(std::int64_t threads, double nanoseconds) {
   constexpr double waking = 50'000;

@@ -307,6 +307,17 @@ TYPED_TEST(Interpolation, TakesGridsSearchesAndOddRequests) {
   Call<T> barely = {.sites = std::vector<T>(513, 1), .threading = &table};
   EXPECT_EQ(barely.run(spline.task), DfOk);
   EXPECT_EQ(runs, (std::vector<std::pair<int64_t, int64_t>>{{1, 1}, {3, 1}}));
+  // Work of microseconds is worth one thread only, unless the time is the caller's own.
+  runs.clear();
+  Call<T> some = {.sites = std::vector<T>(960, 1), .threading = &table};
+  EXPECT_EQ(some.run(spline.task), DfOk);
+  Seen seen;
+  some.inside = record<T>, some.parameters = &seen;
+  EXPECT_EQ(some.run(spline.task), DfOk);
+  some.sites.resize(64000, 1);
+  some.inside = nullptr;
+  EXPECT_EQ(some.run(spline.task), DfOk);
+  EXPECT_EQ(runs, (std::vector<std::pair<int64_t, int64_t>>{{3, 1}, {3, 2}, {200, 2}}));
   const T step = (spline.x[19] - spline.x[0]) / 1999;
   EXPECT_NEAR(grid.r[1000], spline.at(T(1000) * step + spline.x[0], 0, 0), sizeof(T) == 8 ? 1e-12 : 1e-3);
 
