@@ -166,9 +166,9 @@ TYPED_TEST(Order, SortsByBitsAndInPlace) {
 // Most values agree in all but their last bits, since a few lie far off.
 TYPED_TEST(Order, SortsNeighboursBesideFarValues) {
   using T = TypeParam;
-  for (const int n : {100, 1000, 5000}) {
+  for (const int n : {100, 1000, 5000, 1600000}) {
     std::vector<T> x(n);
-    for (int i = 0; i < n; ++i) x[i] = 1 + T(i * 7919 % n) * std::numeric_limits<T>::epsilon();
+    for (int i = 0; i < n; ++i) x[i] = 1 + T(i * 7919L % n) * std::numeric_limits<T>::epsilon();
     x[n / 3] = std::numeric_limits<T>::max();
     x[n / 2] = std::numeric_limits<T>::lowest();
     test::Task<T> task(1, x);

@@ -51,16 +51,42 @@ Element* sort_by_digits(Element* x, Element* room, std::int64_t n, const Word wo
   }
   return x;
 }
-// Longer digits save a round, when there are enough elements to pay for their counts.
-template <class Element, class Word>
-Element* sort_words(Element* x, Element* room, std::int64_t n, const Word word) {
-  return n < 1500 ? sort_by_digits<4, 8>(x, room, n, word) : sort_by_digits<3, 11>(x, room, n, word);
+
+template <class Element>
+Element* sort_keys(Element* x, Element* room, std::int64_t n);
+
+// Of keys that are longer than the digits together, the highest bits in which they differ come first; then the few that
+// agree in these are sorted by the rest.
+template <int digits, int bits, class Element>
+Element* sort_by_highest_digits(Element* x, Element* room, std::int64_t n) {
+  using K = decltype(sorting_key(*x));
+  if constexpr (8 * sizeof(K) <= digits * bits) {
+    return sort_by_digits<digits, bits>(x, room, n, [](const Element& element) { return sorting_key(element); });
+  } else {
+    K least = sorting_key(x[0]), greatest = least;
+    for (std::int64_t i = 1; i < n; ++i) {
+      least = std::min(least, sorting_key(x[i]));
+      greatest = std::max(greatest, sorting_key(x[i]));
+    }
+    const int low = std::max(int(std::bit_width(greatest - least)) - digits * bits, 0);
+    const auto high = [=](const Element& element) { return (sorting_key(element) - least) >> low; };
+    Element* const sorted = sort_by_digits<digits, bits>(x, room, n, high);
+    if (low == 0) return sorted;
+    Element* const other = sorted == x ? room : x;
+    for (std::int64_t i = 1; i < n; ++i) {
+      const std::int64_t first = i - 1;
+      while (i < n && high(sorted[i]) == high(sorted[first])) ++i;
+      if (i == first + 1) continue;
+      const Element* part = sort_keys(sorted + first, other + first, i - first);
+      if (part != sorted + first) std::copy_n(part, i - first, sorted + first);
+    }
+    return sorted;
+  }
 }
 
 // Sorts n elements by their sorting_key; equal ones keep their order. They end where the result says, in x or in room.
 template <class Element>
 Element* sort_keys(Element* x, Element* room, std::int64_t n) {
-  using K = decltype(sorting_key(*x));
   if (n < 80) {
     for (std::int64_t i = 1; i < n; ++i) {
       const Element moved = x[i];
@@ -70,26 +96,11 @@ Element* sort_keys(Element* x, Element* room, std::int64_t n) {
     }
     return x;
   }
-  if constexpr (sizeof(K) == 4) return sort_words(x, room, n, [](const Element& e) { return sorting_key(e); });
-  // Of longer keys the highest 32 bits in which they differ come first; then few agree in these.
-  K least = sorting_key(x[0]), greatest = least;
-  for (std::int64_t i = 1; i < n; ++i) {
-    least = std::min(least, sorting_key(x[i]));
-    greatest = std::max(greatest, sorting_key(x[i]));
-  }
-  const int low = std::max(int(std::bit_width(greatest - least)) - 32, 0);
-  const auto high = [=](const Element& element) { return (sorting_key(element) - least) >> low; };
-  Element* const sorted = sort_words(x, room, n, high);
-  if (low == 0) return sorted;
-  Element* const other = sorted == x ? room : x;
-  for (std::int64_t i = 1; i < n; ++i) {
-    const std::int64_t first = i - 1;
-    while (i < n && high(sorted[i]) == high(sorted[first])) ++i;
-    if (i == first + 1) continue;
-    const Element* part = sort_keys(sorted + first, other + first, i - first);
-    if (part != sorted + first) std::copy_n(part, i - first, sorted + first);
-  }
-  return sorted;
+  // Digits of 11 bits save a round where there are enough elements to pay for their counts, and few enough for the
+  // cache. More elements take more bits to be told apart.
+  if (n < 1500) return sort_by_highest_digits<4, 8>(x, room, n);
+  if (n < 1500000) return sort_by_highest_digits<3, 11>(x, room, n);
+  return sort_by_highest_digits < sizeof(sorting_key(*x)) == 4 ? 4 : 6, 8 > (x, room, n);
 }
 
 // Finds keys by rank. Unless all are sorted, a sample tells between which keys a rank must lie, and only those are
