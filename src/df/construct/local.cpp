@@ -22,13 +22,13 @@ struct Stretch {
 };
 
 // A kind says what it needs, and gives the slope at an inner point, and those at the ends of a period.
-struct Given {
+struct Needs {
   static constexpr std::int64_t least_points = 3;
   static constexpr bool takes_slopes = false;   // as internal conditions, and for a period as a boundary condition
   static constexpr bool takes_no_ends = false;  // a boundary type of none: the slopes are continued
 };
 
-struct Hermite : Given {
+struct Hermite : Needs {
   static constexpr bool takes_slopes = true;
   template <class T>
   static T estimate(const Stretch<T>& s, std::int64_t i) {
@@ -41,7 +41,7 @@ struct Hermite : Given {
 };
 
 // The parabola through three points.
-struct Bessel : Given {
+struct Bessel : Needs {
   static constexpr std::int64_t least_points = 4;
   template <class T>
   static T estimate(const Stretch<T>& s, std::int64_t i) {
@@ -73,7 +73,7 @@ struct Hyman : Bessel {
 };
 
 // The two slopes at a point, each weighted by the bend of the spline on the other side.
-struct Akima : Given {
+struct Akima : Needs {
   static constexpr std::int64_t least_points = 5;
   static constexpr bool takes_no_ends = true;
   template <class T>
