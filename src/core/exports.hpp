@@ -7,5 +7,4 @@
 extern "C" {
 #define QOR_CORE(result, name, parameters) [[gnu::visibility("default")]] result name parameters;
 #include "core/functions.def"
-[[gnu::visibility("default")]] const ThreaderTable* qor_serv_threader_table();
 }

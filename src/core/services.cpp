@@ -1,19 +1,44 @@
 // Memory, locks, environment and the end of the process.
 #include <cpuid.h>
+#include <sys/mman.h>
 
 #include <atomic>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <thread>
 
 #include "core/exports.hpp"
 
+#ifdef __SANITIZE_ADDRESS__
+// The sanitizer watches the bounds of what it hands out itself.
 void* qor_serv_allocate(std::uint64_t size, std::int32_t alignment) {
   void* block = nullptr;
   return posix_memalign(&block, static_cast<std::size_t>(alignment), size ? size : 1) == 0 ? block : nullptr;
 }
 
 void qor_serv_deallocate(void* block) { std::free(block); }
+#else
+// A block lies within one of malloc, whose address stands before it: posix_memalign takes three times as long for small
+// ones. Those of 32 MiB and more go back to the system each time they are freed, so they come in pages of 2 MiB if
+// there are such: the first touch of many small pages can take longer than what is computed in them.
+void* qor_serv_allocate(std::uint64_t size, std::int32_t alignment) {
+  constexpr std::uint64_t large = 32 << 20, large_page = 2 << 20;
+  const std::uint64_t unit = size < large ? std::uint64_t(alignment) : large_page;
+  if (size > PTRDIFF_MAX - 2 * large_page) return nullptr;
+  void* const whole = std::malloc(size + unit + sizeof whole);
+  if (!whole) return nullptr;
+  const std::uintptr_t earliest = reinterpret_cast<std::uintptr_t>(whole) + sizeof whole;
+  void* const block = reinterpret_cast<void*>((earliest + unit - 1) / unit * unit);
+  static_cast<void**>(block)[-1] = whole;
+  if (size >= large) madvise(block, size, MADV_HUGEPAGE);
+  return block;
+}
+
+void qor_serv_deallocate(void* block) {
+  if (block) std::free(static_cast<void**>(block)[-1]);
+}
+#endif
 
 // A lock is a word that is 0 when free and 1 when held.
 void qor_serv_lock(std::uint32_t* word) {

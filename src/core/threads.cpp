@@ -102,7 +102,7 @@ class Pool {
   void invite(Job& job, std::int64_t helpers) {
     const std::lock_guard lock(mutex_);
     job_ = &job;
-    for (std::int64_t i = 0; i < std::min(helpers, helpers_); ++i) wake_.notify_one();
+    wake_.notify_one();
     if (helpers <= helpers_) return;
     const WithoutSignals none;
     try {
@@ -119,8 +119,14 @@ class Pool {
       wake_.wait(lock, [&] { return job_ && job_->joined < job_->threads && job_->next < job_->items; });
       Job& job = *job_;
       const std::int64_t thread = job.joined++;
+      const bool more = job.joined < job.threads && job.next < job.items;
       ++busy_;
       lock.unlock();
+      // The asking thread wakes one and begins; each wakes two more, so a job that is soon done has cost it little.
+      if (more) {
+        wake_.notify_one();
+        wake_.notify_one();
+      }
       fesetmode(&job.arithmetic);
       job.share(thread);
       lock.lock();

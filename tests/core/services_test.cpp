@@ -12,14 +12,14 @@
 using namespace qor;
 
 TEST(Services, AllocateAligned) {
-  for (std::uint64_t size : {0, 1, 1000}) {
+  for (std::uint64_t size : {0, 1, 1000, 33 << 20}) {
     void* block = allocate(size);
     ASSERT_TRUE(block);
     EXPECT_EQ(reinterpret_cast<std::uintptr_t>(block) % 128, 0u);
     std::memset(block, 1, size);
     deallocate(block);
   }
-  EXPECT_EQ(allocate(std::uint64_t{1} << 60), nullptr);
+  for (std::uint64_t size : {std::uint64_t{1} << 60, ~std::uint64_t{0}}) EXPECT_EQ(allocate(size), nullptr);
   deallocate(nullptr);
 }
 

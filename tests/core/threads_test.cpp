@@ -1,12 +1,15 @@
 // The core library's pool of threads.
 #include <gtest/gtest.h>
-#include <qor/threader.h>
+#include <qor/data_fitting.h>
+#include <qor/summary_statistics.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <xmmintrin.h>
 
+#include <algorithm>
 #include <atomic>
+#include <bit>
 #include <chrono>
 #include <thread>
 #include <vector>
@@ -65,20 +68,92 @@ TEST(Threads, MergeOneAtATime) {
   EXPECT_EQ(sum, 1000);
 }
 
-// Two items that wait for each other end only if two threads run them.
+// Where a thread waits for another one, though not for ever.
+struct Meeting {
+  std::atomic<uint64_t> arrived = 0;  // a bit for each thread
+
+  bool wait(int64_t thread) {
+    arrived |= uint64_t{1} << thread;
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    while (std::popcount(arrived.load()) < 2) {
+      if (std::chrono::steady_clock::now() > deadline) return false;
+      std::this_thread::yield();
+    }
+    return true;
+  }
+};
+
 bool two_threads_meet() {
-  std::atomic<int> arrived = 0;
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-  run(2, 0, [&](int64_t, int64_t, int64_t) {
-    ++arrived;
-    while (arrived < 2 && std::chrono::steady_clock::now() < deadline) std::this_thread::yield();
-  });
-  return std::chrono::steady_clock::now() < deadline;
+  Meeting meeting;
+  std::atomic<bool> met = true;
+  run(2, 0, [&](int64_t, int64_t thread, int64_t) { met = met && meeting.wait(thread); });
+  return met;
 }
 
 TEST(Threads, Meet) {
   if (table.threader_get_num_threads_limit() == 1) GTEST_SKIP() << "one processor";
   EXPECT_TRUE(two_threads_meet());
+}
+
+// The pool's table, but that two threads meet in every run that could have so many; it counts these runs.
+std::atomic<int> meetings;
+struct MeetingRun {
+  void* context;
+  ThreaderWorker worker;
+  bool waits;
+  Meeting meeting = {};
+
+  static void work(int64_t item, int64_t thread, int64_t threads, void* context) {
+    MeetingRun& run = *static_cast<MeetingRun*>(context);
+    if (run.waits) {
+      EXPECT_TRUE(run.meeting.wait(thread));
+    }
+    run.worker(item, thread, threads, run.context);
+  }
+};
+const ThreaderTable meeting_table = [] {
+  ThreaderTable t = table;
+  t.threader_for = [](int64_t items, int64_t threads, void* context, ThreaderWorker worker) {
+    MeetingRun run = {context, worker, std::min(items, threads) > 1};
+    meetings += run.waits;
+    table.threader_for(items, threads, &run, run.work);
+  };
+  t.threader_for_each_thread = [](int64_t threads, void* context, ThreaderWorker worker) {
+    MeetingRun run = {context, worker, threads > 1};
+    meetings += run.waits;
+    table.threader_for_each_thread(threads, &run, run.work);
+  };
+  return t;
+}();
+
+TEST(Threads, ShareLongCallsOfStatisticsAndFitting) {
+  if (table.threader_get_num_threads_limit() == 1) GTEST_SKIP() << "one processor";
+  const int p = 10, n = 200000, rows = SSRows, full = SSFull;
+  std::vector<double> x(p * n), r(p * n), c(p * n * 4);
+  for (int i = 0; i < p * n; ++i) x[i] = i % n + i % 7 / 16.0;
+  const auto shares = [](const char* what, auto call) {
+    meetings = 0;
+    EXPECT_EQ(call(), 0) << what;
+    EXPECT_GT(meetings, 0) << what;
+  };
+
+  SSTask* statistics;
+  double means[p], cov[p * p];
+  ASSERT_EQ(__kaddSSNewTask(&statistics, &p, &n, &rows, x.data(), nullptr, nullptr, 0), 0);
+  __kaddSSEditCovCor(statistics, means, cov, &full, nullptr, nullptr);
+  shares("covariance", [&] { return _kaddSSBasic(statistics, SSEstCov, SSMethodOnePass, &meeting_table); });
+  __kadSSDeleteTask(&statistics);
+
+  DfTask* fitting;
+  ASSERT_EQ(qor_df_kernel_dNewTask1D(&fitting, n, x.data(), 0, p, x.data(), 0, 0), 0);
+  ASSERT_EQ(qor_df_kernel_dEditPPSpline1D(fitting, 4, 0, DfBcFreeEnd, nullptr, 0, nullptr, c.data(), 0), 0);
+  shares("spline", [&] { return qor_df_kernel_dDFNaturalCubicSpline1D(fitting, 0, 0, &meeting_table); });
+  shares("interpolation", [&] {
+    return qor_df_kernel_dDFInterpolate1D(fitting, DfRequestValues, 0, n, x.data(), 0, 0, nullptr, nullptr, r.data(), 0,
+                                          nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                          nullptr, &meeting_table);
+  });
+  qor_df_kernel_DeleteTask(&fitting);
 }
 
 TEST(Threads, HandOnExceptions) {
