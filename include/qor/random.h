@@ -1,12 +1,20 @@
 /* Random streams: a stream runs one basic generator and gives numbers to whoever asks, always from where the last call
    stopped.
 
-     uint32_t seed = 7;
-     double r[1000];
-     StreamState* stream;
-     __kadNewStreamEx(&stream, BrngMT19937, 1, &seed);
-     __kaddBRngMT19937(stream, 1000, r, 0.0, 1.0);       uniform on [0, 1)
-     __kadDeleteStream(&stream);
+     #include <qor/random.h>
+     #include <stdio.h>
+
+     int main(void) {
+       uint32_t seed = 7;
+       double r[1000];
+       StreamState* stream;
+       __kadNewStreamEx(&stream, BrngMT19937, 1, &seed);
+       _kaddRngUniform(0, stream, 1000, r, 0, 1);
+       printf("%g %g\n", r[0], r[999]);
+       __kadDeleteStream(&stream);
+     }
+
+     0.323833 0.651534
 
    One thread at a time may use a stream; for parallel work give each thread a stream of its own: a member of MT2203 or
    WH, or a part of one sequence by leapfrog or skip-ahead. Functions return 0 or a negative status if nothing else is

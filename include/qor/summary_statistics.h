@@ -1,12 +1,21 @@
 /* Summary statistics of p variables over n observations: a task names the data, the parameters and the arrays for the
    results; a method computes the estimates that are asked for.
 
-     int p = 3, n = 1000, storage = SSColumns, full = SSFull;
-     SSTask* task;
-     __kaddSSNewTask(&task, &p, &n, &storage, x, NULL, NULL, 0);
-     __kaddSSEditCovCor(task, means, cov, &full, NULL, NULL);
-     _kaddSSBasic(task, SSEstCov, SSMethodOnePass, qor_serv_threader_table());
-     __kadSSDeleteTask(&task);
+     #include <qor/summary_statistics.h>
+     #include <stdio.h>
+
+     int main(void) {
+       int p = 2, n = 4, storage = SSColumns, full = SSFull;
+       double x[4][2] = {{1, 2}, {2, 4}, {3, 7}, {4, 7}}, means[2], cov[2][2];
+       SSTask* task;
+       __kaddSSNewTask(&task, &p, &n, &storage, x[0], 0, 0, 0);
+       __kaddSSEditCovCor(task, means, cov[0], &full, 0, 0);
+       _kaddSSBasic(task, SSEstCov, SSMethodOnePass, qor_serv_threader_table());
+       printf("%g %g\n", means[1], cov[0][1]);
+       __kadSSDeleteTask(&task);
+     }
+
+     5 3
 
    Functions whose names begin with kadd are for double arrays, those with kads for float ones; a task serves one of the
    two. It keeps addresses only, so what they point to must stay while the task is used. Functions return 0, a

@@ -1,4 +1,21 @@
-/* The caller's threading functions. Statistics and data fitting run parallel work only through them. */
+/* Threading functions of the caller. Statistics and data fitting take a table of them and run parallel work only through
+   it; without one, the calling thread does all.
+
+     #include <qor/threader.h>
+     #include <stdio.h>
+
+     int64_t four(void) { return 4; }
+
+     int main(void) {
+       ThreaderTable table = *qor_serv_threader_table();
+       table.threader_get_num_threads_limit = four;                      // hand on &table
+       printf("%d\n", (int)table.threader_get_num_threads_limit());
+     }
+
+     4
+
+   The last bits of statistics and splines may depend on the limit, though not on which thread was faster. This table's
+   limit is the same on every machine, and so are the results. */
 #ifndef QOR_THREADER_H
 #define QOR_THREADER_H
 #include <stdint.h>
@@ -6,6 +23,7 @@
 #ifdef __cplusplus
 extern "C" {
 #endif
+#pragma GCC visibility push(default)
 
 /* Handles one item. The thread index is unique among the workers that run at one time. */
 typedef void (*ThreaderWorker)(int64_t item, int64_t thread, int64_t threads, void* context);
@@ -25,9 +43,10 @@ typedef struct ThreaderTable {
   int64_t (*threader_get_num_threads_limit)(void);
 } ThreaderTable;
 
-/* A table ready for use: a pool with a thread for each processor. It lives in the core library: link qor_core.2.so. */
+/* A table ready for use: a pool with a thread for each processor. */
 const ThreaderTable* qor_serv_threader_table(void);
 
+#pragma GCC visibility pop
 #ifdef __cplusplus
 }
 #endif

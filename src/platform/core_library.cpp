@@ -66,3 +66,6 @@ const CoreLibrary& core() {
 }
 
 }  // namespace qor
+
+// The pool of threads, for programs that link the kernels alone.
+const ThreaderTable* qor_serv_threader_table() { return qor::core().qor_serv_threader_table(); }

@@ -1,6 +1,8 @@
 // The sibling core library as the kernels see it: memory, locks, environment, messages, threads and linear algebra.
 // It is loaded on the first call of core().
 #pragma once
+#include <qor/threader.h>
+
 #include <cstdint>
 
 namespace qor {
