@@ -1,8 +1,7 @@
 // Complex elementary functions: either part of a result against exact arithmetic, special values, and reports.
-#include <fenv.h>
-
 #include <bit>
 #include <cerrno>
+#include <cfenv>
 #include <random>
 
 #include "support/vector_math.hpp"
@@ -194,8 +193,8 @@ TEST(ComplexFunctions, LogarithmAndRootSpecialValues) {
   SPECIAL_BOTH(Sqrt, {4, 0, 2, 0}, {-4, 0, 0, 2}, {-4, -0.0, 0, -2}, {0, 2, 1, 1}, {-0.0, -0.0, 0, -0.0}, {3, 4, 2, 1},
                {-3, -4, 1, -2}, {qnan, inf, inf, inf}, {1, -inf, inf, -inf}, {-inf, -1, 0, -inf}, {inf, -1, inf, -0.0},
                {-inf, qnan, qnan, inf}, {inf, qnan, inf, qnan}, {qnan, 1, qnan, qnan}, {1, qnan, qnan, qnan});
-  SPECIAL_C(Sqrt, {1.5e38, 1.5e38, 1.3456076e19, 5.5736894e18}, {1, 1e-30, 1, 5e-31},
-            {1e-40, 0, 9.999973025467516e-21, 0});
+  SPECIAL_C(Sqrt, {3e38, 3e38, 1.90297671e19, 7.88238761e18}, {-3.4e38, -1e38, 2.68336563e18, -1.86333155e19},
+            {1, 1e-30, 1, 5e-31}, {1e-40, 0, 9.999973025467516e-21, 0});
 }
 
 // NaNs pass with their sign and digits.
@@ -220,6 +219,32 @@ TEST(ComplexFunctions, KeepNans) {
   check("asinh", _zemzAsinh, other, nan, other, nan);
   check("atanh", _zemzAtanh, nan, other, nan, other);
   check("sqrt", _zemzSqrt, -test::inf, nan, nan, test::inf);
+}
+
+// A finite result is no reason for a flag of an invalid operation, a division by zero or an overflow.
+template <class T>
+void raises_no_flag(const char* name, void (*const* unit)(int, const std::complex<T>*, std::complex<T>*)) {
+  for (const double x : {0.0, 1e-310, 0.3, 1.0, -1.0, 400.0, -1000.0, 1e5, 1e30, 1e300}) {
+    for (const double y : {0.0, 1e-310, 0.3, 1.0, -1.0, 400.0, -1000.0, 1e5, 1e30, 1e300}) {
+      const std::complex<T> a = {T(x), T(y)};
+      if (std::isinf(a.real()) || std::isinf(a.imag())) continue;
+      std::complex<T> r;
+      std::feclearexcept(FE_ALL_EXCEPT);
+      unit[1](1, &a, &r);
+      const int flags = std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW);
+      EXPECT_TRUE(!flags || !std::isfinite(r.real()) || !std::isfinite(r.imag())) << name << a << " raises " << flags;
+      EXPECT_TRUE(!(flags & FE_INVALID) || std::isnan(r.real()) || std::isnan(r.imag())) << name << a << r;
+    }
+  }
+}
+#define NO_FLAG(F)                                    \
+  raises_no_flag("c" #F, qor_zem_kernel_c##F##_ttab); \
+  raises_no_flag("z" #F, qor_zem_kernel_z##F##_ttab)
+
+TEST(ComplexFunctions, RaiseFlagsForInfiniteResultsOnly) {
+  NO_FLAG(Cos), NO_FLAG(Sin), NO_FLAG(Tan), NO_FLAG(Cosh), NO_FLAG(Sinh), NO_FLAG(Tanh);
+  NO_FLAG(Acos), NO_FLAG(Asin), NO_FLAG(Atan), NO_FLAG(Acosh), NO_FLAG(Asinh), NO_FLAG(Atanh);
+  NO_FLAG(Exp), NO_FLAG(Ln), NO_FLAG(Log10), NO_FLAG(Sqrt);
 }
 
 // The formulas count on rounding to nearest, so the caller's direction must not reach them.

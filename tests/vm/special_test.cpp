@@ -75,7 +75,7 @@ TEST(Bessel, OrdersZeroAndOneAreAccurateNextToTheirZerosToo) {
   ACCURACY(sJ0, j0(x), near);
   ACCURACY(dJ0, j0(x), near, {2.404825557695, 2.404825557696}, {36.917098353664, 36.917098353665});
   ACCURACY(sJ1, j1(x), near, {-38, 0}, tiny);
-  ACCURACY(dJ1, j1(x), near, {-38, 0}, tiny, {35.33230755008, 35.33230755009}, {1e-300, 1e-290});
+  ACCURACY(dJ1, j1(x), near, {-38, 0}, tiny, {35.33230755008, 35.33230755009}, {1e-300, 1e-290}, {2.3, 2.405});
   ACCURACY(sY0, y0(x), second, tiny);
   ACCURACY(dY0, y0(x), second, tiny, {0.89357696627, 0.89357696628}, {smallest, 1e-300});
   ACCURACY(sY1, y1(x), second, tiny);
@@ -143,9 +143,8 @@ TEST(Bessel, OrdersAreCutToIntegersAndMayBeNegative) {
   ORDER_CASES(dYn, {2, 3.5, y3}, {2, -3, -y3}, {2, 0, 0.5103756726497451}, {2, -1, -y1(Real(2)).to<double>()},
               {0.0, -3, -inf}, {-0.0, 2, -inf}, {-1, 2, qnan}, {-inf, 2, qnan}, {inf, 3, 0.0}, {inf, -3, -0.0},
               {1e-200, 2, -inf}, {1e-200, -3, inf}, {0.29, -129, inf}, {2, qnan, -inf}, {qnan, 3, qnan});
-  // A float that overflows does so to the same side at every order but -1.
-  ORDER_CASES(sYn, {2, 3, y3}, {2, -3, -y3}, {1e-20, -3, -inf}, {smallest_float, -1, inf}, {0.3, -25, -inf},
-              {inf, -3, -0.0});
+  ORDER_CASES(sYn, {2, 3, y3}, {2, -3, -y3}, {1e-20, 3, -inf}, {1e-20, -3, inf}, {smallest_float, -1, inf},
+              {0.3, -25, inf}, {inf, -3, -0.0});
 }
 
 TEST(ModifiedBessel, AreAccurate) {

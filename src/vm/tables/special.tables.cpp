@@ -113,7 +113,7 @@ int main() {
   append(pieces, 2, 12, zero_j0, zero_j1, -1);
   by_pieces("bessel_j0", j0, pieces, end);
 
-  pieces = {{0, 0}};
+  pieces = {{0, 0}, {1.2}};
   append(pieces, 1, 12, zero_j1, zero_j0, 0);
   by_pieces("bessel_j1", j1, pieces, end);
 

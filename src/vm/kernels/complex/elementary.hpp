@@ -26,33 +26,41 @@ QOR_INLINE Vec<double, N> as_doubles(Vec<double, N> part) {
 template <class T, int N>
 QOR_INLINE auto beyond(Vec<T, N> part) {
   if constexpr (sizeof(T) == 4)
-    return not_finite(part);
+    return widen(not_finite(part));
   else
     return outside(abs(part), 0x1p-240, 0x1p240) & (part != 0.0);
 }
+// Lanes that a formula doesn't take compute with 2, so that they raise no flags.
+template <class M, class V>
+QOR_INLINE V ordinary(M unusual, V part) {
+  return select(unusual, V(2.0), part);
+}
 
-// Rounds a result into r. Returns the mask of lanes that are left to `lane`: those `outside`, and results not finite.
+// Rounds a result into r. Returns the mask of lanes that are left to `lane`: the `unusual`, and results not finite.
 template <class R, class M>
-QOR_INLINE auto round_into(auto& r, const complex::Parts<R>& result, M outside) {
+QOR_INLINE auto round_into(auto& r, const complex::Parts<R>& result, M unusual) {
   if constexpr (is_pair<R>) {
     r.re = rounded(result.re);
     r.im = rounded(result.im);
-    return outside | not_finite(r.re) | not_finite(r.im);
+    return unusual | not_finite(r.re) | not_finite(r.im);
   } else {
     r.re = narrow(result.re);
     r.im = narrow(result.im);
-    return narrow_mask(outside) | not_finite(r.re) | not_finite(r.im);
+    return narrow_mask(unusual) | not_finite(r.re) | not_finite(r.im);
   }
 }
 
-// Rounds one result into r, and returns its status: an overflow counts if no part of the arguments was zero, infinite
-// or no number.
-template <class T, class R, class... Arguments>
-int round_one(std::complex<T>& r, const complex::Parts<R>& result, Arguments... arguments) {
-  r = {T(result.re), T(result.im)};
-  if constexpr (sizeof(T) == 8) r = {treated(r.real()), treated(r.imag())};
-  const bool ordinary = ((is_finite(arguments) && !has_zero(arguments)) && ...);
-  return ordinary && is_infinite(r) ? ZEM_OVERFLOW : ZEM_OK;
+template <class T, class R>
+std::complex<T> round_one(const complex::Parts<R>& result) {
+  const std::complex<T> r(T(result.re), T(result.im));
+  if constexpr (sizeof(T) == 8) return {treated(r.real()), treated(r.imag())};
+  return r;
+}
+
+// An overflow counts if no part of the arguments was zero, infinite or no number.
+template <class T, class... Arguments>
+int status_of(std::complex<T> r, Arguments... arguments) {
+  return is_infinite(r) && ((is_finite(arguments) && !has_zero(arguments)) && ...) ? ZEM_OVERFLOW : ZEM_OK;
 }
 
 // The sums of two doubles need rounding to nearest whatever the caller has. His treatment of subnormal numbers is kept
@@ -67,16 +75,41 @@ struct Elementary {
   using Out = In;
   static constexpr Environment environment = {X87::extended_precision, sse};
   static constexpr float ulp = 0.51f;  // of either part
+  static constexpr bool has_far = sizeof(T) == 8 && complex::has_far<F>;
 
   QOR_INLINE static auto vector(auto a, auto& r) {
     const auto x = as_doubles(a.re), y = as_doubles(a.im);
     using R = Wide<T, std::remove_const_t<decltype(x)>>;
-    return round_into(r, F::template of<R>(x, y), F::outside(x, y)) | beyond(a.re) | beyond(a.im);
+    const auto unusual = F::outside(x, y) | beyond(a.re) | beyond(a.im);
+    return round_into(r, F::template of<R>(ordinary(unusual, x), ordinary(unusual, y)), unusual);
   }
+
+  // Large parts. A result that is too near to the middle between two numbers becomes NaN, since `lane` computes with
+  // other errors.
+  template <class V>
+  static auto wide(auto flagged, V a, V& r) requires has_far {
+    using Part = decltype(a.re);
+    constexpr double error = 0x1p-6;  // of either formula, beside half a unit in the last place
+    const auto tiny = [](Part part) { return (abs(part) < 0x1p-240) & (part != 0.0); };
+    const auto unusual = not_finite(a.re) | not_finite(a.im) | tiny(a.re) | tiny(a.im);
+    const auto result =
+        F::template of<Pair<Part>, complex::Range::far>(ordinary(unusual, a.re), ordinary(unusual, a.im));
+    const auto round = [&](const Pair<Part>& part, Part before) {
+      const Part sum = rounded(part), more = part.high + part.low * (1 + error),
+                 less = part.high + part.low * (1 - error);
+      const auto unsure = ~(more == less) | unusual;
+      const auto subnormal = (abs(ordinary(unsure, sum)) < std::numeric_limits<double>::min()) & (sum != 0.0);
+      return select(flagged, select(unsure | subnormal, Part(std::numeric_limits<double>::quiet_NaN()), sum), before);
+    };
+    r.re = round(result.re, r.re);
+    r.im = round(result.im, r.im);
+    return flagged & (not_finite(r.re) | not_finite(r.im));
+  }
+
   static auto lane(In a, Out& r) {
     using R = WideNumber<T>;
-    const int status = round_one(r, F::one(R(treated(a.real())), R(treated(a.imag()))), a);
-    if constexpr (requires { F::reports; }) return status;
+    if (!has_far || has_nan(r)) r = round_one<T>(F::one(R(treated(a.real())), R(treated(a.imag()))));
+    if constexpr (requires { F::reports; }) return status_of(r, a);
   }
 };
 

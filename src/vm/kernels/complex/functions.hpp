@@ -1,7 +1,8 @@
 // The elementary functions of z = x + iy, by real functions of x and y. Each has two formulas:
 //
-//   of    for whole vectors, which take parts that are 0 or of a size from 2^-240 to 2^240, and any finite float; what
-//         is `outside` of that for this function, and what gives NaN, goes to
+//   of    for whole vectors, which take parts that are 0 or of a size from 2^-240 to 2^240, and any finite float, but
+//         nothing that is `outside` for this function. Functions with a `far` form have one for larger parts too. What
+//         remains, and what gives NaN, goes to
 //   one   for a single number of any kind. The C library meets no argument there that makes it set errno.
 //
 // R is what they compute with, so that every part of a result is rounded once: in vectors plain doubles for complex
@@ -19,15 +20,24 @@ struct Parts {
   R re, im;
 };
 
+// Whether F has a form for large parts.
+template <class F>
+constexpr bool has_far = requires {
+  F::template of<double, Range::far>(Vec<double>(), Vec<double>());
+};
+
 // The NaN x with its sign and digits, or another where x is none.
 template <class R>
 R nan_of(R x, R other = std::numeric_limits<R>::quiet_NaN()) {
   return std::isnan(x) ? x : other;
 }
 
-// Functions that take any size.
-struct Anywhere {
-  QOR_INLINE static auto outside(auto x, auto) { return decltype(x < x)(0); }
+// Functions that take any size. Where they are infinite, or a step divides zero by zero, `one` has the answer.
+struct ButAtZero {
+  QOR_INLINE static auto outside(auto x, auto y) { return (x == 0.0) & (y == 0.0); }
+};
+struct ButAtOne {
+  QOR_INLINE static auto outside(auto x, auto y) { return (abs(x) == 1.0) & (y == 0.0); }
 };
 
 // sinh x and cosh x. Beyond +-far their products overflow in every result, though not yet in R.
@@ -54,13 +64,13 @@ struct SinhCosh {
 struct Cosh {
   static constexpr bool reports = true;
 
-  template <class R, class V>
+  template <class R, Range range = Range::near, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
-    const auto c = sine_cosine<R>(y);
-    const auto h = hyperbolic<R>(x);
-    return {c.cosine * h.cosine, c.sine * h.sine};
+    const auto c = sine_cosine<R, range>(y);
+    const auto h = hyperbolic<R, range>(x);
+    return {grown<range>(c.cosine * h.cosine, abs(x)), grown<range>(c.sine * h.sine, abs(x))};
   }
-  QOR_INLINE static auto outside(auto x, auto y) { return above(abs(x), 511) | above(abs(y), 65536); }
+  QOR_INLINE static auto outside(auto x, auto y) { return above(abs(x), 511) | above(abs(y), largest_near); }
 
   template <class R>
   static Parts<R> one(R x, R y) {
@@ -78,11 +88,11 @@ struct Cosh {
 struct Sinh {
   static constexpr bool reports = true;
 
-  template <class R, class V>
+  template <class R, Range range = Range::near, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
-    const auto c = sine_cosine<R>(y);
-    const auto h = hyperbolic<R>(x);
-    return {c.cosine * h.sine, c.sine * h.cosine};
+    const auto c = sine_cosine<R, range>(y);
+    const auto h = hyperbolic<R, range>(x);
+    return {grown<range>(c.cosine * h.sine, abs(x)), grown<range>(c.sine * h.cosine, abs(x))};
   }
   QOR_INLINE static auto outside(auto x, auto y) { return Cosh::outside(x, y); }
 
@@ -96,14 +106,18 @@ struct Sinh {
 };
 
 struct Tanh {
-  template <class R, class V>
+  template <class R, Range range = Range::near, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
-    const auto c = sine_cosine<R>(y);
-    const auto h = hyperbolic<R>(x);
+    const auto c = sine_cosine<R, range>(y);
+    const auto h = hyperbolic<R>(range == Range::near ? x : copysign(min(abs(x), high), x));
     const R divisor = c.cosine * c.cosine + h.sine * h.sine;
-    return {h.sine * h.cosine / divisor, c.sine * c.cosine / divisor};
+    const R re = h.sine * h.cosine / divisor, im = c.sine * c.cosine / divisor;
+    if constexpr (range == Range::near) return {re, im};
+    // From 380 on no double is as small as the imaginary part. Between, `one` finds it.
+    const V between = select(above(abs(x), 380), V(0.0), std::numeric_limits<double>::quiet_NaN());
+    return {re, im * select(above(abs(x), high), between, 1)};
   }
-  QOR_INLINE static auto outside(auto x, auto y) { return above(abs(x), 300) | above(abs(y), 65536); }
+  QOR_INLINE static auto outside(auto x, auto y) { return above(abs(x), high) | above(abs(y), largest_near); }
 
   template <class R>
   static Parts<R> one(R x, R y) {
@@ -121,11 +135,12 @@ struct Tanh {
 struct Exp {
   static constexpr bool reports = true;
 
-  template <class R, class V>
+  template <class R, Range range = Range::near, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
-    const auto c = sine_cosine<R>(y);
-    const R power = half_powers<R>(x).up * 2.0;
-    return {power * c.cosine, power * c.sine};
+    const R power = half_power<R, range>(x) * 2.0;
+    if (range == Range::near && !any(y != 0.0)) return {power, number<R>(leading(power) * y)};
+    const auto c = sine_cosine<R, range>(y);
+    return {grown<range>(power * c.cosine, x), grown<range>(power * c.sine, x)};
   }
   QOR_INLINE static auto outside(auto x, auto y) { return Cosh::outside(x, y); }
 
@@ -158,7 +173,7 @@ struct OneEllipse {
   }
 };
 
-struct Acos : Anywhere {
+struct Acos : ButAtOne {
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
     const auto e = ellipse<R>(abs(x), abs(y));
@@ -177,7 +192,7 @@ struct Acos : Anywhere {
   }
 };
 
-struct Acosh : Anywhere {
+struct Acosh : ButAtOne {
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
     const auto e = ellipse<R>(abs(x), abs(y));
@@ -193,12 +208,13 @@ struct Acosh : Anywhere {
   }
 };
 
-struct Asinh : Anywhere {
+struct Asinh {
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
     const auto e = ellipse<R>(abs(y), abs(x));
     return {change_sign(e.log, x), change_sign(angle(number<R>(abs(y)), e.cosine), y)};
   }
+  QOR_INLINE static auto outside(auto x, auto y) { return ButAtOne::outside(y, x); }
 
   template <class R>
   static Parts<R> one(R x, R y) {
@@ -210,7 +226,7 @@ struct Asinh : Anywhere {
   }
 };
 
-struct Atanh : Anywhere {
+struct Atanh : ButAtOne {
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
     const V size = abs(x);
@@ -233,7 +249,7 @@ struct Atanh : Anywhere {
   }
 };
 
-struct Ln : Anywhere {
+struct Ln : ButAtZero {
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
     const V width = abs(x), height = abs(y);
@@ -257,7 +273,7 @@ struct Ln : Anywhere {
   }
 };
 
-struct Log10 : Anywhere {
+struct Log10 : ButAtZero {
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
     const Parts<R> ln = Ln::of<R>(x, y);
@@ -271,12 +287,16 @@ struct Log10 : Anywhere {
   }
 };
 
-struct Sqrt : Anywhere {
+struct Sqrt : ButAtZero {
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
+    const auto left = x < 0.0;
+    if (!any(y != 0.0)) {
+      const V root = sqrt(abs(x)), none = 0.0;
+      return {number<R>(select(left, none, root)), number<R>(change_sign(select(left, root, none), y))};
+    }
     const R width = number<R>(abs(x)), height = number<R>(abs(y));
     const R large = sqrt((sqrt(width * width + height * height) + width) * 0.5), small = height * 0.5 / large;
-    const auto left = x < 0.0;
     return {select(left, small, large), change_sign(select(left, large, small), y)};
   }
 
@@ -304,6 +324,11 @@ struct Turned {
     const Parts<R> f = F::template of<R>(-y, x);
     return {f.im, -f.re};
   }
+  template <class R, Range range, class V>
+  QOR_INLINE static Parts<R> of(V x, V y) requires has_far<F> {
+    const Parts<R> f = F::template of<R, range>(-y, x);
+    return {f.im, -f.re};
+  }
   QOR_INLINE static auto outside(auto x, auto y) { return F::outside(y, x); }
 
   template <class R>
@@ -327,9 +352,9 @@ using Atan = Turned<Atanh>;
 struct Cos {
   static constexpr bool reports = true;
 
-  template <class R, class V>
+  template <class R, Range range = Range::near, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
-    return Cosh::of<R>(-y, x);
+    return Cosh::of<R, range>(-y, x);
   }
   QOR_INLINE static auto outside(auto x, auto y) { return Cosh::outside(y, x); }
   template <class R>

@@ -23,16 +23,18 @@ struct Power {
     const auto x = as_doubles(a.re), y = as_doubles(a.im);
     using V = std::remove_const_t<decltype(x)>;
     using R = Wide<T, V>;
-    const complex::Parts<R> ln = complex::Ln::of<R>(x, y);
+    const auto no_base = complex::Ln::outside(x, y) | beyond(a.re) | beyond(a.im);
+    const complex::Parts<R> ln = complex::Ln::of<R>(ordinary(no_base, x), ordinary(no_base, y));
     const complex::Parts<V> w =
         exponent(as_doubles(b.re), as_doubles(b.im), complex::Parts<V>{rounded(ln.re), rounded(ln.im)});
-    const auto outside = complex::Exp::outside(w.re, w.im) | beyond(w.re) | beyond(w.im);
-    return round_into(r, complex::Exp::of<R>(w.re, w.im), outside) | beyond(a.re) | beyond(a.im);
+    const auto unusual = no_base | complex::Exp::outside(w.re, w.im) | beyond(w.re) | beyond(w.im);
+    return round_into(r, complex::Exp::of<R>(ordinary(unusual, w.re), ordinary(unusual, w.im)), unusual);
   }
   static int lane(In a, In b, In& r) {
     using R = WideNumber<T>;
     const auto w = exponent<double>(b.real(), b.imag(), complex::Ln::one<R>(a.real(), a.imag()));
-    return round_one(r, complex::Exp::one<long double>(w.re, w.im), a, b);
+    r = round_one<T>(complex::Exp::one<long double>(w.re, w.im));
+    return status_of(r, a, b);
   }
 };
 

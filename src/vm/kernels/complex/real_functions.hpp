@@ -8,14 +8,30 @@
 
 namespace qor::vm::complex {
 
+// Formulas take parts of ordinary size quickly; some have a longer form for all others.
+enum class Range { near, far };
+
+// For |y| up to this, or any size.
+inline constexpr double largest_near = 65536;
 template <class R>
 struct SineCosine {
   R sine, cosine;
 };
-template <class R>
+template <class R, Range range = Range::near>
 QOR_INLINE SineCosine<R> sine_cosine(VectorOf<R> y) {
   using V = VectorOf<R>;
-  const auto angle = reduce_near(abs(y));
+  const auto angle = [&]() QOR_INLINE_LAMBDA {
+    if constexpr (range == Range::near) {
+      return reduce_near(abs(y));
+    } else {
+      const auto large = above(abs(y), largest_near);
+      const auto any = reduce(y), near = reduce_near(min(abs(y), largest_near));
+      // Next to a zero the reduction of large numbers has too few digits.
+      const V r = select(abs(any.r) < 0x1p-20, V(std::numeric_limits<double>::quiet_NaN()), any.r);
+      return decltype(near){select(large, any.step, near.step), select(large, r, near.r),
+                            select(large, any.low, near.low)};
+    }
+  }();
   const auto value = [&](int quarters) QOR_INLINE_LAMBDA {
     const SineTerms<V> t = sine_terms(angle, quarters);
     const V rest = (t.even + (t.error_rest + (t.cosine * t.odd + t.linear))) + t.error_head;
@@ -56,13 +72,41 @@ QOR_INLINE HalfPowers<R> half_powers(VectorOf<R> x) {
   return {power(step, r + (even + odd)), power(-step, (even - odd) - r)};
 }
 
+// e^x / 2 for |x| < 512, or any x; NaN if that is below -511. From `high` on, where it may leave the range of a
+// double, it is 2^-512 of that, and `grown` makes up for this in the results.
+inline constexpr double high = 300;
+template <class R, Range range>
+QOR_INLINE R half_power(VectorOf<R> x) {
+  if constexpr (range == Range::near) {
+    return half_powers<R>(x).up;
+  } else {
+    constexpr double doublings = 0x1.62e42fefa39efp8, rest = 0x1.abc9e3b39803fp-47;  // 512 ln 2
+    const auto is_high = above(x, high);
+    const VectorOf<R> exponent = min(x, 800) - (as<double>(is_high) & doublings);
+    const R power = half_powers<R>(select(x > -511, exponent, std::numeric_limits<double>::quiet_NaN())).up;
+    return power - power * (as<double>(is_high) & rest);
+  }
+}
+template <Range range, class R>
+QOR_INLINE R grown(R result, VectorOf<R> x) {
+  if constexpr (range == Range::near) return result;
+  const R all = result * select(above(x, high), VectorOf<R>(0x1p512), 1);
+  return select(abs(leading(all)) == infinity<double>, number<R>(leading(all)), all);
+}
+
 template <class R>
 struct Hyperbolic {
   R sine, cosine;
 };
-template <class R>
+template <class R, Range range = Range::near>
 QOR_INLINE Hyperbolic<R> hyperbolic(VectorOf<R> x) {
   using V = VectorOf<R>;
+  if constexpr (range == Range::far) {
+    const auto is_high = above(abs(x), high);
+    const Hyperbolic<R> near = hyperbolic<R>(copysign(min(abs(x), high), x));
+    const R power = half_power<R, range>(abs(x));
+    return {select(is_high, change_sign(power, x), near.sine), select(is_high, power, near.cosine)};
+  }
   const V size = abs(x), z = size * size;
   const V rest = size * z * polynomial(z, 1 / 6., 1 / 120., 1 / 5040., 1 / 362880., 1 / 39916800., 1 / 6227020800.);
   const HalfPowers<R> power = half_powers<R>(size);

@@ -47,9 +47,10 @@ QOR_INLINE Pair<V> operator*(Pair<V> a, Pair<V> b) {
   const V product = a.high * b.high;
   return {product, product_error(a.high, b.high, product) + (a.high * b.low + a.low * b.high)};
 }
+// By a power of two, or by a number that needs few digits.
 template <class V>
-QOR_INLINE Pair<V> operator*(Pair<V> a, double power_of_two) {
-  return {a.high * power_of_two, a.low * power_of_two};
+QOR_INLINE Pair<V> operator*(Pair<V> a, std::type_identity_t<V> factor) {
+  return {a.high * factor, a.low * factor};
 }
 // A quotient of zero keeps its sign.
 template <class V>

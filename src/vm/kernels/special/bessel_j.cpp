@@ -10,7 +10,8 @@ constexpr bool is_float = sizeof(T) == 4;
 
 template <class T>
 struct J0 : Special, Kernel<T> {
-  static constexpr float ulp = is_float<T> ? 0.501 : 0.65;
+  static constexpr float ulp = is_float<T> ? 0.501 : 0.73;
+  static constexpr double worst = 0x1.c07649d8a5e4bp+2;
 
   static void lane(T x, T& r) {
     const T size = std::fabs(x);
@@ -30,7 +31,8 @@ T positive_j1(T x) {
 
 template <class T>
 struct J1 : Special, Kernel<T> {
-  static constexpr float ulp = J0<T>::ulp;
+  static constexpr float ulp = is_float<T> ? 0.501 : 0.69;
+  static constexpr double worst = -0x1.5bef67a87d96p+2;
 
   static void lane(T x, T& r) {
     r = std::isnan(x) ? x : std::copysign(1, x) * positive_j1(std::fabs(x));

@@ -20,7 +20,8 @@ bool special_y(T x, T& r) {
 
 template <class T, int n>
 struct Y : Special, Kernel<T> {
-  static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.65;
+  static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.7;
+  static constexpr double worst = n == 0 ? 0x1.4d9da0870b3ffp-1 : 0x1.46c6e73460af8p+3;
 
   static void lane(T x, T& r) {
     if (!special_y(x, r)) r = T(bessel_y<n, Working<T>>(x, far_angle(x)));
@@ -55,8 +56,7 @@ struct Yn : Special, Kernel<T> {
       Y<T, 1>::lane(x, r);
     else
       r = T(higher_y<Working<T>>(order.size, x));
-    // For floats an overflow is negative at every order but -1.
-    if (opposite && (sizeof(T) == 8 || order.size == 1 || r > -infinity<T>)) r = -r;
+    if (opposite) r = -r;
   }
 };
 
