@@ -27,8 +27,8 @@ class Running {
       for (std::int64_t filled = p_; filled < width_; filled *= 2) std::copy_n(extremes, filled, extremes + filled);
     }
     constexpr std::int64_t rows = 4;  // that share a reading of the extremes
-    for (; left >= rows * width_; left -= rows * width_, x += rows * width_) take<rows>(x, width_, width_);
-    for (; left > 0; left -= width_, x += width_) take<1>(x, width_, std::min(left, width_));
+    for (; left >= rows * width_; left -= rows * width_, x += rows * width_) take<rows>(x, width_);
+    for (; left > 0; left -= width_, x += width_) take<1>(x, std::min(left, width_));
     for (std::int64_t half = width_ / 2; half >= p_; half /= 2) {
       for (std::int64_t k = 0; k < half; ++k) {
         least[k] = lesser(least[k + half], least[k]);
@@ -43,8 +43,9 @@ class Running {
   static T larger(T a, T b) { return a > b ? a : b; }
 
   template <int rows>
-  void take(const T* x, std::int64_t step, std::int64_t count) {
+  void take(const T* x, std::int64_t count) {
     T *const low = least, *const high = largest;
+    const std::int64_t step = width_;
     for (std::int64_t k = 0; k < count; ++k) {
       T lowest = low[k], highest = high[k];
       for (int row = 0; row < rows; ++row) {

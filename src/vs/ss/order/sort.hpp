@@ -68,6 +68,7 @@ Element* sort_by_highest_digits(Element* x, Element* room, std::int64_t n) {
       least = std::min(least, sorting_key(x[i]));
       greatest = std::max(greatest, sorting_key(x[i]));
     }
+    if (least == greatest) return x;
     const int low = std::max(int(std::bit_width(greatest - least)) - digits * bits, 0);
     const auto high = [=](const Element& element) { return (sorting_key(element) - least) >> low; };
     Element* const sorted = sort_by_digits<digits, bits>(x, room, n, high);
@@ -100,7 +101,8 @@ Element* sort_keys(Element* x, Element* room, std::int64_t n) {
   // cache. More elements take more bits to be told apart.
   if (n < 1500) return sort_by_highest_digits<4, 8>(x, room, n);
   if (n < 1500000) return sort_by_highest_digits<3, 11>(x, room, n);
-  return sort_by_highest_digits < sizeof(sorting_key(*x)) == 4 ? 4 : 6, 8 > (x, room, n);
+  constexpr int digits = sizeof(sorting_key(*x)) == 4 ? 4 : 6;
+  return sort_by_highest_digits<digits, 8>(x, room, n);
 }
 
 // Finds keys by rank. Unless all are sorted, a sample tells between which keys a rank must lie, and only those are
@@ -131,7 +133,8 @@ class Ranks {
     const std::int64_t next = std::min(rank + 1, n_ - 1);
     if (!sorted_ && n_ < few) return select(keys_, n_, rank);
     if (!sorted_) {
-      // A rank in the sample is off by half the root of its size at most, as a standard deviation.
+      // As a standard deviation, a rank in the sample is off by half the root of its size at most. The margin is four
+      // of these.
       const auto margin = 2 * std::int64_t(std::sqrt(double(sample_size_)));
       const auto at = std::int64_t(double(rank) / double(n_) * double(sample_size_));
       const K low = at < margin ? 0 : sample_[at - margin];
