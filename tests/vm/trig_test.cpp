@@ -57,17 +57,14 @@ TEST(Turns, ReduceArgumentsOfAnySize) {
   expect_reduction<double>({1, 1e30}, 0x1p-85);
 }
 
-TEST(ScalarSinCos, IsAccurateEverywhere) {
-  for (Range range : {Range{-10, 10}, {-1.5e5, 1.5e5}, {-1e7, 1e7}, {-2e9, 2e9}, {1e300, 1e308}, {-1e-300, 1e-300}}) {
+TEST(LongSinCos, IsAccurateEverywhere) {
+  for (Range range : {Range{-10, 10}, {-1.5e5, 1.5e5}, {-1e7, 1e7}, {-2e9, 2e9}, {1e300, largest}}) {
     for (double x : sample<double>(range, 3000)) {
-      const auto [s, c] = qor::vm::scalar_sincos(x);
-      ASSERT_LE(ulps(s, sin(Real(x))), 0.51) << std::hexfloat << x;
-      ASSERT_LE(ulps(c, cos(Real(x))), 0.51) << std::hexfloat << x;
+      const auto [sine, sine_rest, cosine, cosine_rest] = qor::vm::long_sincos(x);
+      ASSERT_LE(abs(Real(sine) + sine_rest - sin(Real(x))).to<double>(), 0x1p-59) << std::hexfloat << x;
+      ASSERT_LE(abs(Real(cosine) + cosine_rest - cos(Real(x))).to<double>(), 0x1p-59) << std::hexfloat << x;
     }
   }
-  EXPECT_TRUE(same(qor::vm::scalar_sincos(-0.0).sin, -0.0));
-  EXPECT_TRUE(std::isnan(qor::vm::scalar_sincos(inf).cos));
-  EXPECT_TRUE(std::isnan(qor::vm::scalar_sincos(qnan).sin));
 }
 
 TEST(Sin, IsAccurate) {

@@ -12,6 +12,8 @@
 //     }
 //     // Optional: computes flagged lanes by a longer formula, and returns the mask of those that remain.
 //     static auto wide(auto flagged, auto x, auto& r);
+//     // Optional: the mask of `vector` alone. Registers that it holds for throughout go to `wide` at once.
+//     static auto unusual(auto x);
 //     // Finishes one element; r holds what `vector` left. Returns its status (or nothing: it can't fail).
 //     static int lane(double, double&) { return ZEM_SINGULARITY; }
 //   };
@@ -265,6 +267,13 @@ constexpr bool has_vector = requires(const K& k, Vec<typename K::In> x, Vec<type
   requires(O != 2 || requires { k.vector(x, y, y); });
 };
 
+// Whether `unusual` tells what `vector` leaves to `wide`.
+template <class K, std::size_t I, std::size_t O>
+constexpr bool has_unusual = I == 1 && requires(const K& k, Vec<typename K::In> x, Vec<typename K::Out> y) {
+  requires(O != 1 || requires { k.wide(k.unusual(x), x, y); });
+  requires(O != 2 || requires { k.wide(k.unusual(x), x, y, y); });
+};
+
 template <class T, int N>
 QOR_INLINE T get(const Vec<T, N>& x, int lane) {
   if constexpr (requires { x.re; })
@@ -317,14 +326,19 @@ QOR_INLINE bool careful_step(const K& k, std::int64_t i, std::int64_t n,
   constexpr int lanes = Vec<In, registers>::lanes;
   const int live = registers == 1 && n - i < lanes ? int(n - i) : lanes;
   std::array<Vec<In, registers>, I> x;
-  std::array<Vec<Out, registers>, O> y;
+  std::array<Vec<Out, registers>, O> y{};
   repeat<I>([&](auto j) { a[j].load(i, x[j], n - 1); });
   bool flagged = false;
   const auto vector = [&](auto&&... all) QOR_INLINE_LAMBDA { return k.vector(all...); };
   if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
     spread(vector, x, y);
   } else {
-    const auto mask = spread(vector, x, y);
+    const auto mask = [&] {
+      if constexpr (has_unusual<K, I, O>) {
+        if (all(k.unusual(x[0]))) return k.unusual(x[0]);
+      }
+      return spread(vector, x, y);
+    }();
     flagged = any(mask);
     const auto wide = [&](auto&... all) {
       if constexpr (requires { k.wide(mask, all...); })

@@ -238,6 +238,12 @@ QOR_INLINE bool any(Vec<M, N> mask) {
   return P::signs(typename P::Register(all)) != 0;
 }
 
+// Whether it holds in all of them.
+template <class M, int N>
+QOR_INLINE bool all(Vec<M, N> mask) {
+  return !any(~mask);
+}
+
 // One bit a lane.
 template <class M, int N>
 QOR_INLINE unsigned lane_bits(Vec<M, N> mask) {

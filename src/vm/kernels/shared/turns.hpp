@@ -116,7 +116,6 @@ struct Turn;
 template <>
 struct Turn<float> {
   using Word = std::uint32_t;
-  using Wide = std::uint64_t;
   static constexpr float shifter = 0x1.8p15f;                         // sums with it are whole steps
   static constexpr float full = 0x1.921fb6p2f;                        // 2 pi
   static constexpr float head = 0x1.922p2f, rest = -0x1.2aeef4p-16f;  // 2 pi = head + rest
@@ -125,29 +124,80 @@ struct Turn<float> {
 template <>
 struct Turn<double> {
   using Word = std::uint64_t;
-  __extension__ using Wide = unsigned __int128;
   static constexpr double shifter = 0x1.8p43;
   static constexpr double full = 0x1.921fb54442d18p2;
   static constexpr double head = 0x1.921fb54p2, rest = 0x1.10b4611a62633p-28;
   static constexpr Word head_mask = 0xFFFFFFFFF8000000;
 };
 
-// The fraction of size/(2 pi) behind the point, in twice as many bits as T has; for sizes of 1 and more.
+// Of 1/(2 pi) three words matter for a number m 2^e: earlier digits give whole turns, later ones less than the last
+// bit. The words end `last` bits before the end of the table; they are made to end with a whole byte, and m is shifted
+// by the rest. `last` is the exponent field less first_last.
 template <class T>
-QOR_INLINE typename Turn<T>::Wide turn_fraction(T size) {
-  using Word = typename Turn<T>::Word;
-  using Wide = typename Turn<T>::Wide;
-  constexpr int bits = 8 * sizeof(T), point = std::numeric_limits<T>::digits - 1;
-  constexpr int bias = std::numeric_limits<T>::max_exponent - 1;
+constexpr int first_last = std::numeric_limits<T>::max_exponent - 1 + std::numeric_limits<T>::digits - 1 -
+                           3 * 8 * int(sizeof(T));
+QOR_INLINE const char* turn_digits(unsigned last) {
+  return reinterpret_cast<const char*>(std::end(tables::two_over_pi_bits) - 1) - last / 8;
+}
 
-  // size = m 2^exponent. Of 1/(2 pi) three words matter: earlier digits give whole turns, later ones less than the last
-  // bit. They are made to end with a whole byte.
-  const Word pattern = std::bit_cast<Word>(size);
-  const unsigned last = unsigned(pattern >> point) - (bias + point - 3 * bits);
-  const Word m = ((pattern & ((Word(1) << point) - 1)) | Word(1) << point) << last % 8;
-  Word digits[3];
-  std::memcpy(digits, reinterpret_cast<const char*>(std::end(tables::two_over_pi_bits) - 1) - last / 8, sizeof digits);
-  return (Wide(m) * digits[0] >> bits) + Wide(m) * digits[1] + (Wide(Word(m * digits[2])) << bits);
+// The fraction of size/(2 pi) behind the point, in two words; for sizes of 1 and more.
+template <class T, int N>
+struct TurnFraction {
+  Vec<typename Turn<T>::Word, N> high, low;
+};
+template <int N>
+QOR_INLINE TurnFraction<double, N> turn_fraction(Vec<double, N> size) {
+  __extension__ using Wide = unsigned __int128;
+  const auto of_lane = [](double x) QOR_INLINE_LAMBDA {
+    const auto pattern = std::bit_cast<std::uint64_t>(x);
+    const unsigned last = unsigned(pattern >> 52) - first_last<double>;
+    const std::uint64_t m = ((pattern & 0x000FFFFFFFFFFFFF) | 0x0010000000000000) << last % 8;
+    const auto digits = [from = turn_digits(last)](int i) QOR_INLINE_LAMBDA {
+      std::uint64_t word;
+      std::memcpy(&word, from + 8 * i, sizeof word);
+      return word;
+    };
+    const Wide lower = Wide(m) * digits(1) + std::uint64_t(Wide(m) * digits(0) >> 64);
+    return std::pair(std::uint64_t(lower >> 64) + m * digits(2), std::uint64_t(lower));
+  };
+  TurnFraction<double, N> result;
+  repeat<N>([&](auto i) {
+    const auto [high0, low0] = of_lane(size.v[i][0]);
+    const auto [high1, low1] = of_lane(size.v[i][1]);
+    using Register = Vec<std::uint64_t>::Register;
+    result.high.v[i] = Register{high0, high1}, result.low.v[i] = Register{low0, low1};
+  });
+  return result;
+}
+template <int N>
+QOR_INLINE TurnFraction<float, N> turn_fraction(Vec<float, N> size) {
+  using Word = Vec<std::uint32_t>;
+  using Fraction = Vec<std::uint64_t>;
+  TurnFraction<float, N> result;
+  repeat<N>([&](auto i) {
+    const Word pattern(Word::Register(size.v[i])), last = (pattern >> 23) - first_last<float>;
+    // 2^(last % 8) comes from a table in a register; other bytes than the lowest are 0.
+    const __m128i powers = _mm_set1_epi64x(std::int64_t(0x8040201008040201));
+    const __m128i power = _mm_shuffle_epi8(powers, __m128i(((last & 7) | 0x80808000).v[0]));
+    const __m128i m = __m128i((((pattern & 0x007FFFFF) | 0x00800000) * Word(Word::Register(power))).v[0]);
+
+    const auto digits = [&](int lane) QOR_INLINE_LAMBDA {
+      return _mm_loadu_si128(reinterpret_cast<const __m128i*>(turn_digits(last.v[0][lane])));
+    };
+    const auto of_two_lanes = [&](int lane, __m128i m_of_two) QOR_INLINE_LAMBDA {
+      const auto words = [](__m128i x) { return Fraction(Fraction::Register(x)); };
+      const __m128i a = digits(lane), b = digits(lane + 1);
+      const Fraction m = words(m_of_two), lower = words(_mm_unpacklo_epi64(a, b)),
+                     upper = words(_mm_unpackhi_epi64(a, b));
+      const Fraction fraction =
+          (multiply_halves(m, lower) >> 32) + multiply_halves(m, lower >> 32) + (multiply_halves(m, upper) << 32);
+      return __m128(fraction.v[0]);
+    };
+    const __m128 first = of_two_lanes(0, _mm_unpacklo_epi32(m, m)), second = of_two_lanes(2, _mm_unpackhi_epi32(m, m));
+    result.low.v[i] = Word::Register(_mm_shuffle_ps(first, second, _MM_SHUFFLE(2, 0, 2, 0)));
+    result.high.v[i] = Word::Register(_mm_shuffle_ps(first, second, _MM_SHUFFLE(3, 1, 3, 1)));
+  });
+  return result;
 }
 
 }  // namespace detail
@@ -161,15 +211,7 @@ Reduced<T, N> reduce(Vec<T, N> x) {
   using Words = Vec<Word, N>;
   constexpr int bits = 8 * sizeof(T), point = std::numeric_limits<T>::digits - 1;
 
-  const Vec<T, N> size = max(abs(x), 1);
-  Words high, low;
-  repeat<N>([&](auto i) {
-    repeat<16 / sizeof(T)>([&](auto lane) {
-      const auto fraction = detail::turn_fraction<T>(size.v[i][int(lane)]);
-      high.v[i][int(lane)] = Word(fraction >> bits);
-      low.v[i][int(lane)] = Word(fraction);
-    });
-  });
+  const auto [high, low] = detail::turn_fraction(max(abs(x), 1));
 
   // The fraction in three numbers, the first with 1 added.
   const auto number = [](T scale, Words digits) { return Vec<T, N>(scale) | as<T>(digits & ((Word(1) << point) - 1)); };

@@ -1,12 +1,13 @@
 // Cos. Beside the nearest odd multiple m pi/2 of |x|, cos x is the sine of the rest, up to its sign; or, for the
 // highest accuracy in double precision, the sum from the nearest step of a table.
-#include "vm/kernels/trig/half_turns.hpp"
+#include "vm/kernels/trig/radians.hpp"
 
 namespace qor::vm {
 namespace {
 
 template <class T>
 struct Cos : Circular<T> {
+  static constexpr int wide_registers = 4;
   static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, Steps<T>::alone(sine_terms(reduce(x), 1)), r);
     return not_finite(x);
@@ -22,36 +23,38 @@ QOR_INLINE auto sine_for_cos(auto r) {
 
 // cos x = (-1)^n sin(|x| + pi/2 - n pi)
 template <class Level>
-struct SingleHalfTurns : Level {
+struct FloatModuloPi : Level {
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), 10000); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr float half_pi = 0x1.921fb6p0f;
     const auto size = abs(x), ahead = size + half_pi, number = ahead * inverse_pi<float> + integer_shifter<float>;
     const auto rest = subtract(size, number - integer_shifter<float> - 0.5f, Level::pi);
     r = select(ahead != half_pi, change_sign_if_odd(sine_for_cos<Level>(rest), number), 1);
-    return above(size, 10000);
+    return unusual(x);
   }
 };
-struct SingleLow : Cos<float> {
+struct FloatLow : Cos<float> {
   static constexpr float ulp = 2.6f;
-  static constexpr auto& pi = pi_single_fine;
-  QOR_INLINE static auto cubic(auto z) { return cubic_single(z); }
+  static constexpr auto& pi = pi_float_fine;
+  QOR_INLINE static auto cubic(auto z) { return cubic_float(z); }
 };
-struct SingleEnhanced : Cos<float> {
+struct FloatFast : Cos<float> {
   static constexpr float ulp = 2540, first = 0.9998853206634521f;
-  static constexpr auto& pi = pi_single;
+  static constexpr auto& pi = pi_float;
   // first r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.1659211963415146f, 0.007576601579785347f); }
 };
 
 // cos x = (-1)^n sin(pi/2 - |x| - n pi)
 template <class Level>
-struct DoubleHalfTurns : Level {
+struct DoubleModuloPi : Level {
+  static constexpr double half_pi = 0x1.921fb54442d18p0;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(half_pi - abs(x)), 0x1p23); }
   QOR_INLINE static auto vector(auto x, auto& r) {
-    constexpr double half_pi = 0x1.921fb54442d18p0;
     const auto size = abs(x), behind = half_pi - size, number = behind * inverse_pi<double> + integer_shifter<double>;
     const auto rest = -subtract(size, 0.5 - (number - integer_shifter<double>), Level::pi);
     r = select(behind != half_pi, change_sign_if_odd(sine_for_cos<Level>(rest), number), 1);
-    return above(abs(behind), 0x1p23);
+    return unusual(x);
   }
 };
 struct DoubleLow : Cos<double> {
@@ -63,33 +66,34 @@ struct DoubleLow : Cos<double> {
                       -2.505187912674299e-08, 1.6048055576979365e-10, -7.37280909726507e-13);
   }
 };
-struct DoubleEnhanced : Cos<double> {
+struct DoubleFast : Cos<double> {
   static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
-  QOR_INLINE static auto cubic(auto z) { return cubic_double_enhanced(z); }
-  static auto wide(auto flagged, auto, auto&) { return flagged; }  // all to `lane`
-  static int lane(double x, double& r) {
-    if (!std::isfinite(x)) return Circular::lane(x, r);
-    r = scalar_sincos(x).cos;
-    return ZEM_OK;
+  QOR_INLINE static auto cubic(auto z) { return cubic_double_fast(z); }
+  static auto wide(auto flagged, auto x, auto& r) {
+    const auto cosine = long_sincos(x).cos;
+    r = select(flagged, cosine.low + cosine.high, r);
+    return not_finite(x);
   }
 };
 
-struct SingleHigh : Cos<float> {
+struct FloatHigh : Cos<float> {
   static constexpr float ulp = 0.61f;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), 10000); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x), number = (size + 0x1.921fb6p0f) * inverse_pi<float> + integer_shifter<float>;
     const auto rest = subtract_in_double(size, number - integer_shifter<float> - 0.5f);
     r = change_sign_if_odd(narrow(sine_in_double(rest)), number);
-    return above(size, 10000);
+    return unusual(x);
   }
 };
 struct DoubleHigh : Cos<double> {
   static constexpr float ulp = 0.51f;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), near_turns); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x);
     r = Steps<double>::alone(sine_terms(reduce_near(size), 1));
-    return above(size, near_turns);
+    return unusual(x);
   }
 };
 
@@ -97,9 +101,9 @@ struct DoubleHigh : Cos<double> {
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_UNARY(sCos, la, SingleHalfTurns<SingleLow>)
-QOR_UNARY(sCos, ha, SingleHigh)
-QOR_UNARY(sCos, ep, SingleHalfTurns<SingleEnhanced>)
-QOR_UNARY(dCos, la, DoubleHalfTurns<DoubleLow>)
+QOR_UNARY(sCos, la, FloatModuloPi<FloatLow>)
+QOR_UNARY(sCos, ha, FloatHigh)
+QOR_UNARY(sCos, ep, FloatModuloPi<FloatFast>)
+QOR_UNARY(dCos, la, DoubleModuloPi<DoubleLow>)
 QOR_UNARY(dCos, ha, DoubleHigh)
-QOR_UNARY(dCos, ep, DoubleHalfTurns<DoubleEnhanced>)
+QOR_UNARY(dCos, ep, DoubleModuloPi<DoubleFast>)

@@ -1,12 +1,13 @@
 // Sin. Beside the nearest multiple n pi of |x|, sin |x| = (-1)^n sin r with a polynomial in r; or, for the highest
 // accuracy in double precision, the sum from the nearest step of a table.
-#include "vm/kernels/trig/half_turns.hpp"
+#include "vm/kernels/trig/radians.hpp"
 
 namespace qor::vm {
 namespace {
 
 template <class T>
 struct Sin : Circular<T> {
+  static constexpr int wide_registers = 4;
   static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, Steps<T>::alone(sine_terms(reduce(x))) ^ sign_of(x), r);
     return not_finite(x);
@@ -14,24 +15,25 @@ struct Sin : Circular<T> {
 };
 
 template <class Level>
-struct HalfTurns : Level {
+struct ModuloPi : Level {
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), Level::limit); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     using T = typename Level::In;
     const auto size = abs(x), number = size * inverse_pi<T> + integer_shifter<T>;
     const auto rest = subtract(size, number - integer_shifter<T>, Level::pi);
     r = change_sign_if_odd(sine<Level>(rest), number) ^ sign_of(x);
-    return above(size, Level::limit);
+    return unusual(x);
   }
 };
 
-struct SingleLow : Sin<float> {
+struct FloatLow : Sin<float> {
   static constexpr float ulp = 2.6f, limit = 10000;
-  static constexpr auto& pi = pi_single_fine;
-  QOR_INLINE static auto cubic(auto z) { return cubic_single(z); }
+  static constexpr auto& pi = pi_float_fine;
+  QOR_INLINE static auto cubic(auto z) { return cubic_float(z); }
 };
-struct SingleEnhanced : Sin<float> {
+struct FloatFast : Sin<float> {
   static constexpr float ulp = 2540, limit = 10000, first = 0.9998853206634521f;
-  static constexpr auto& pi = pi_single;
+  static constexpr auto& pi = pi_float;
   // first r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16592095792293549f, 0.007576601579785347f); }
 };
@@ -45,34 +47,35 @@ struct DoubleLow : Sin<double> {
                       -2.505188027386288e-08, 1.6048095404959637e-10, -7.373344533110665e-13);
   }
 };
-struct DoubleEnhanced : Sin<double> {
+struct DoubleFast : Sin<double> {
   static constexpr double limit = 0x1p24;
   static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
-  QOR_INLINE static auto cubic(auto z) { return cubic_double_enhanced(z); }
-  static auto wide(auto flagged, auto, auto&) { return flagged; }  // all to `lane`
-  static int lane(double x, double& r) {
-    if (!std::isfinite(x)) return Circular::lane(x, r);
-    r = scalar_sincos(x).sin;
-    return ZEM_OK;
+  QOR_INLINE static auto cubic(auto z) { return cubic_double_fast(z); }
+  static auto wide(auto flagged, auto x, auto& r) {
+    const auto sine = long_sincos(x).sin;
+    r = select(flagged, sine.low + sine.high, r);
+    return not_finite(x);
   }
 };
 
-struct SingleHigh : Sin<float> {
+struct FloatHigh : Sin<float> {
   static constexpr float ulp = 0.61f;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), 10000); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x), number = size * inverse_pi<float> + integer_shifter<float>;
     const auto sine = narrow(sine_in_double(subtract_in_double(size, number - integer_shifter<float>)));
     r = change_sign_if_odd(sine, number) ^ sign_of(x);
-    return above(size, 10000);
+    return unusual(x);
   }
 };
 struct DoubleHigh : Sin<double> {
   static constexpr float ulp = 0.51f;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), near_turns); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x);
     r = Steps<double>::alone(sine_terms(reduce_near(size))) ^ sign_of(x);
-    return above(size, near_turns);
+    return unusual(x);
   }
 };
 
@@ -80,9 +83,9 @@ struct DoubleHigh : Sin<double> {
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_UNARY(sSin, la, HalfTurns<SingleLow>)
-QOR_UNARY(sSin, ha, SingleHigh)
-QOR_UNARY(sSin, ep, HalfTurns<SingleEnhanced>)
-QOR_UNARY(dSin, la, HalfTurns<DoubleLow>)
+QOR_UNARY(sSin, la, ModuloPi<FloatLow>)
+QOR_UNARY(sSin, ha, FloatHigh)
+QOR_UNARY(sSin, ep, ModuloPi<FloatFast>)
+QOR_UNARY(dSin, la, ModuloPi<DoubleLow>)
 QOR_UNARY(dSin, ha, DoubleHigh)
-QOR_UNARY(dSin, ep, HalfTurns<DoubleEnhanced>)
+QOR_UNARY(dSin, ep, ModuloPi<DoubleFast>)

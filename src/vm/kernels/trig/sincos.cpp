@@ -1,11 +1,12 @@
 // SinCos: both of one argument; CIS: both as a complex number.
-#include "vm/kernels/trig/half_turns.hpp"
+#include "vm/kernels/trig/radians.hpp"
 
 namespace qor::vm {
 namespace {
 
 template <class T>
 struct Both : Circular<T> {
+  static constexpr int wide_registers = sizeof(T) == 4 ? 4 : 2;
   static auto wide(auto flagged, auto x, auto& sine, auto& cosine) {
     const auto angle = reduce(x);
     sine = select(flagged, Steps<T>::joint(sine_terms(angle)) ^ sign_of(x), sine);
@@ -16,7 +17,8 @@ struct Both : Circular<T> {
 
 // The sine beside n pi, and the cosine as the sine beside (n + 1/2) pi or (n - 1/2) pi, which is nearer.
 template <class Level>
-struct HalfTurns : Level {
+struct ModuloPi : Level {
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), Level::limit); }
   QOR_INLINE static auto vector(auto x, auto& r_sine, auto& r_cosine) {
     using T = typename Level::In;
     constexpr auto& pi = Level::pi;
@@ -25,21 +27,21 @@ struct HalfTurns : Level {
     const auto rest = subtract<2>(rough, n, pi), other = subtract(size, n + (side | T(0.5)), pi);
     r_sine = change_sign_if_odd(sine<Level>(rest), number) ^ sign_of(x);
     r_cosine = select(x != 0, change_sign_if_odd(-sine<Level>(other) ^ side, number), 1);
-    return above(size, Level::limit);
+    return unusual(x);
   }
 };
 
-struct SingleLow : Both<float> {
+struct FloatLow : Both<float> {
   static constexpr float ulp = 2.9f, limit = 10000;
-  static constexpr auto& pi = pi_single_fine;
+  static constexpr auto& pi = pi_float_fine;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-23
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666661202907562f, 0.00833306647837162f, -0.00019809602235909551f, 2.605780537123792e-06f);
   }
 };
-struct SingleEnhanced : Both<float> {
+struct FloatFast : Both<float> {
   static constexpr float ulp = 2540, limit = 10000, first = 0.9998853206634521f;
-  static constexpr auto& pi = pi_single;
+  static constexpr auto& pi = pi_float;
   // first r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16592095792293549f, 0.007576601579785347f); }
 };
@@ -53,40 +55,40 @@ struct DoubleLow : Both<double> {
                       -2.505187912674299e-08, 1.6048055576979365e-10, -7.37280909726507e-13);
   }
 };
-struct DoubleEnhanced : Both<double> {
+struct DoubleFast : Both<double> {
   static constexpr double limit = 0x1p23;
   static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
-  QOR_INLINE static auto cubic(auto z) { return cubic_double_enhanced(z); }
-  static auto wide(auto flagged, auto, auto&, auto&) { return flagged; }  // all to `lane`
-  static int lane(double x, double& sine, double& cosine) {
-    if (!std::isfinite(x)) return Circular::lane(x, sine, cosine);
-    const SinCos both = scalar_sincos(x);
-    sine = both.sin;
-    cosine = both.cos;
-    return ZEM_OK;
+  QOR_INLINE static auto cubic(auto z) { return cubic_double_fast(z); }
+  static auto wide(auto flagged, auto x, auto& sine, auto& cosine) {
+    const auto both = long_sincos(x);
+    sine = select(flagged, both.sin.low + both.sin.high, sine);
+    cosine = select(flagged, both.cos.low + both.cos.high, cosine);
+    return not_finite(x);
   }
 };
 
-struct SingleHigh : Both<float> {
+struct FloatHigh : Both<float> {
   static constexpr float ulp = 0.61f;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), 10000); }
   QOR_INLINE static auto vector(auto x, auto& sine, auto& cosine) {
     const auto size = abs(x), number = size * inverse_pi<float> + integer_shifter<float>;
     const auto rest = subtract_in_double(size, number - integer_shifter<float>), side = sign_of(rest);
     const auto other = rest - (side | 0x1.921fb54442d18p0);
     sine = change_sign_if_odd(narrow(sine_in_double(rest)), number) ^ sign_of(x);
     cosine = change_sign_if_odd(narrow(-sine_in_double(other) ^ side), number);
-    return above(size, 10000);
+    return unusual(x);
   }
 };
 struct DoubleHigh : Both<double> {
   static constexpr float ulp = 0.51f;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), near_turns); }
   QOR_INLINE static auto vector(auto x, auto& sine, auto& cosine) {
     const auto size = abs(x);
     const auto angle = reduce_near(size);
     sine = Steps<double>::joint(sine_terms(angle)) ^ sign_of(x);
     cosine = Steps<double>::joint(sine_terms(angle, 1));
-    return above(size, near_turns);
+    return unusual(x);
   }
 };
 
@@ -107,11 +109,11 @@ struct Cis : Level {
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_TWO_RESULTS(sSinCos, la, HalfTurns<SingleLow>)
-QOR_TWO_RESULTS(sSinCos, ha, SingleHigh)
-QOR_TWO_RESULTS(sSinCos, ep, HalfTurns<SingleEnhanced>)
-QOR_TWO_RESULTS(dSinCos, la, HalfTurns<DoubleLow>)
+QOR_TWO_RESULTS(sSinCos, la, ModuloPi<FloatLow>)
+QOR_TWO_RESULTS(sSinCos, ha, FloatHigh)
+QOR_TWO_RESULTS(sSinCos, ep, ModuloPi<FloatFast>)
+QOR_TWO_RESULTS(dSinCos, la, ModuloPi<DoubleLow>)
 QOR_TWO_RESULTS(dSinCos, ha, DoubleHigh)
-QOR_TWO_RESULTS(dSinCos, ep, HalfTurns<DoubleEnhanced>)
-QOR_UNARY(cCIS, la_ha_ep, Cis<SingleHigh>)
+QOR_TWO_RESULTS(dSinCos, ep, ModuloPi<DoubleFast>)
+QOR_UNARY(cCIS, la_ha_ep, Cis<FloatHigh>)
 QOR_UNARY(zCIS, la_ha_ep, Cis<DoubleHigh>)

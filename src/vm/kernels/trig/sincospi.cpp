@@ -6,7 +6,7 @@
 namespace qor::vm {
 namespace {
 
-struct Single : Kernel<float> {
+struct Float : Kernel<float> {
   static constexpr float ulp = 0.62f;
   QOR_INLINE static void vector(auto x, auto& sine, auto& cosine) {
     const NearestWhole whole(x);
@@ -75,5 +75,5 @@ struct Double : Kernel<double> {
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_TWO_RESULTS(sSinCospi, la_ha_ep, Single)
+QOR_TWO_RESULTS(sSinCospi, la_ha_ep, Float)
 QOR_TWO_RESULTS(dSinCospi, la_ha_ep, Double)

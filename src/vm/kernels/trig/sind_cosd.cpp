@@ -54,7 +54,7 @@ struct Cosd : Level {
 };
 
 // The largest argument of the polynomials.
-struct Single : Circular<float> {
+struct Float : Circular<float> {
   static constexpr float limit = 16777306;
 };
 struct DoubleSine : Circular<double> {
@@ -73,19 +73,19 @@ struct ByPolynomial : Function {
   QOR_INLINE static auto sine(auto size, auto n) { return vm::sine<Level>((size - n * 180) * degree<T>.full); }
 };
 
-struct SingleLow : ByPolynomial<SingleLow, Single> {
+struct FloatLow : ByPolynomial<FloatLow, Float> {
   static constexpr float ulp = 2.3f;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-26
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.1666666f, 0.008333066f, -0.00019809573f, 2.6057583e-06f);
   }
 };
-struct SingleEnhancedSine : ByPolynomial<SingleEnhancedSine, Single> {
+struct FloatFastSine : ByPolynomial<FloatFastSine, Float> {
   static constexpr float ulp = 2700;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16596222f, 0.0075742775f); }
 };
-struct SingleEnhancedCosine : ByPolynomial<SingleEnhancedCosine, Single> {
+struct FloatFastCosine : ByPolynomial<FloatFastCosine, Float> {
   static constexpr float ulp = 2700, per_degree = 0x1.6c16cp-8f;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.165961236f, 0.0075742775f); }
@@ -94,7 +94,7 @@ struct SingleEnhancedCosine : ByPolynomial<SingleEnhancedCosine, Single> {
     return max(V(-1), min(V(1), ByPolynomial::sine(size, n)));  // close to 1 the polynomial passes it
   }
 };
-struct SingleHigh : ByPolynomial<SingleHigh, Single> {
+struct FloatHigh : ByPolynomial<FloatHigh, Float> {
   static constexpr float ulp = 0.51f;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-35
   QOR_INLINE static auto cubic(auto z) {
@@ -102,7 +102,7 @@ struct SingleHigh : ByPolynomial<SingleHigh, Single> {
                       -2.3888908529596174e-08);
   }
   QOR_INLINE static auto sine(auto size, auto n) {
-    return narrow(vm::sine<SingleHigh>((widen(size) - widen(n) * 180) * degree<double>.full));
+    return narrow(vm::sine<FloatHigh>((widen(size) - widen(n) * 180) * degree<double>.full));
   }
 };
 
@@ -138,7 +138,7 @@ int DoubleSine::lane(double x, double& r) {
 }
 
 template <class Function>
-struct DoubleEnhanced : ByPolynomial<DoubleEnhanced<Function>, Function> {
+struct DoubleFast : ByPolynomial<DoubleFast<Function>, Function> {
   static constexpr float ulp = 6.2e7f;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-27
   QOR_INLINE static auto cubic(auto z) {
@@ -201,16 +201,16 @@ struct CosdHigh : CosineByTable<Degrees<double>> {};
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_UNARY(sSind, la, Sind<SingleLow>)
-QOR_UNARY(sSind, ha, Sind<SingleHigh>)
-QOR_UNARY(sSind, ep, Sind<SingleEnhancedSine>)
+QOR_UNARY(sSind, la, Sind<FloatLow>)
+QOR_UNARY(sSind, ha, Sind<FloatHigh>)
+QOR_UNARY(sSind, ep, Sind<FloatFastSine>)
 QOR_UNARY(dSind, la, Sind<DoubleLow<DoubleSine>>)
 QOR_UNARY(dSind, ha, SindHigh)
-QOR_UNARY(dSind, ep, Sind<DoubleEnhanced<DoubleSine>>)
+QOR_UNARY(dSind, ep, Sind<DoubleFast<DoubleSine>>)
 
-QOR_UNARY(sCosd, la, Cosd<SingleLow>)
-QOR_UNARY(sCosd, ha, Cosd<SingleHigh>)
-QOR_UNARY(sCosd, ep, Cosd<SingleEnhancedCosine>)
+QOR_UNARY(sCosd, la, Cosd<FloatLow>)
+QOR_UNARY(sCosd, ha, Cosd<FloatHigh>)
+QOR_UNARY(sCosd, ep, Cosd<FloatFastCosine>)
 QOR_UNARY(dCosd, la, CosdLow)
 QOR_UNARY(dCosd, ha, CosdHigh)
-QOR_UNARY(dCosd, ep, Cosd<DoubleEnhanced<DoubleCosine>>)
+QOR_UNARY(dCosd, ep, Cosd<DoubleFast<DoubleCosine>>)

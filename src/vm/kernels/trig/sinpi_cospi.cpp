@@ -12,7 +12,7 @@ struct Direct {
   QOR_INLINE static auto of_complement(auto rest) { return Level::sine(0.5 - abs(rest)); }
 };
 
-struct Single : Direct<Single> {
+struct Float : Direct<Float> {
   using T = float;
   static constexpr float ulp = 3.1f;
   // sine(v) ~ sin(pi v), |v| <= 1/2, relative error 2^-24
@@ -20,7 +20,7 @@ struct Single : Direct<Single> {
     return polynomial(v * v, 3.1415927f, -5.1677103f, 2.5500777f, -0.5982922f, 0x1.3ep-4f) * v;
   }
 };
-struct SingleHigh : SineInDouble {
+struct FloatHigh : SineInDouble {
   using T = float;
   static constexpr float ulp = 0.62f;
 };
@@ -35,7 +35,7 @@ struct DoubleLow : Direct<DoubleLow> {
            v;
   }
 };
-struct DoubleEnhanced : Direct<DoubleEnhanced> {
+struct DoubleFast : Direct<DoubleFast> {
   using T = double;
   static constexpr float ulp = 4.7e5f;
   template <class V>
@@ -77,17 +77,17 @@ struct CospiHigh : CosineByTable<HalfTurns<double>> {};
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_UNARY(sSinpi, la, Sinpi<Single>)
-QOR_UNARY(sSinpi, ha, Sinpi<SingleHigh>)
-QOR_UNARY(sSinpi, ep, Sinpi<Single>)
+QOR_UNARY(sSinpi, la, Sinpi<Float>)
+QOR_UNARY(sSinpi, ha, Sinpi<FloatHigh>)
+QOR_UNARY(sSinpi, ep, Sinpi<Float>)
 QOR_UNARY(dSinpi, la, Sinpi<DoubleLow>)
 QOR_UNARY(dSinpi, ha, SinpiHigh)
-QOR_UNARY(dSinpi, ep, Sinpi<DoubleEnhanced>)
+QOR_UNARY(dSinpi, ep, Sinpi<DoubleFast>)
 
-QOR_UNARY_UNIT(sCospi, la_ep, Cospi<Single>)
-QOR_UNARY_STRIDED(sCospi, la, Cospi<Single>)
-QOR_UNARY_STRIDED(sCospi, ep, Cospi<Single>)
-QOR_UNARY(sCospi, ha, Cospi<SingleHigh>)
+QOR_UNARY_UNIT(sCospi, la_ep, Cospi<Float>)
+QOR_UNARY_STRIDED(sCospi, la, Cospi<Float>)
+QOR_UNARY_STRIDED(sCospi, ep, Cospi<Float>)
+QOR_UNARY(sCospi, ha, Cospi<FloatHigh>)
 QOR_UNARY(dCospi, la, Cospi<DoubleLow>)
 QOR_UNARY(dCospi, ha, CospiHigh)
-QOR_UNARY(dCospi, ep, Cospi<DoubleEnhanced>)
+QOR_UNARY(dCospi, ep, Cospi<DoubleFast>)

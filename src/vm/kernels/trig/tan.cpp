@@ -2,16 +2,19 @@
 // rest. For the highest accuracy in double precision, and for large arguments, the sum from the nearest step of a
 // table.
 #include "vm/kernels/shared/tangent.hpp"
-#include "vm/kernels/trig/half_turns.hpp"
+#include "vm/kernels/trig/radians.hpp"
 
 namespace qor::vm {
 namespace {
 
 template <class T>
-struct Tan : Circular<T> {};
+struct Tan : Circular<T> {
+  static constexpr int wide_registers = 4;
+};
 
 template <class Level>
-struct QuarterTurns : Level {
+struct ModuloHalfPi : Level {
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), Level::limit); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     using T = typename Level::In;
     constexpr T two_over_pi = 2 * inverse_pi<T>;
@@ -19,11 +22,11 @@ struct QuarterTurns : Level {
     const auto value = Level::quotient(subtract(size, number - integer_shifter<T>, Level::half_pi));
     const auto odd = as<IntegerOf<T>>(number) << (8 * sizeof(T) - 1);
     r = divide(value, odd) ^ as<T>(odd) ^ sign_of(x);
-    return above(size, Level::limit);
+    return unusual(x);
   }
 };
 
-struct SingleLow : Tan<float> {
+struct FloatLow : Tan<float> {
   static constexpr float ulp = 4, limit = 8256;
   static constexpr float half_pi[] = {1.5703125f, 0x1.fb4p-12f, 0x1.444p-24f, 0x1.68c234p-39f};
   // quotient(r) ~ tan(r), |r| <= pi/4, relative error 2^-25
@@ -40,8 +43,9 @@ struct SingleLow : Tan<float> {
   }
 };
 
-struct SingleHigh : Tan<float> {
+struct FloatHigh : Tan<float> {
   static constexpr float ulp = 0.95f;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), 10000); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr float two_over_pi = 2 * inverse_pi<float>;
     const auto size = abs(x), number = size * two_over_pi + integer_shifter<float>, n = number - integer_shifter<float>;
@@ -50,7 +54,7 @@ struct SingleHigh : Tan<float> {
     // value ~ tan(rest) with z = rest^2, |rest| <= pi/4, relative error 2^-25
     const Quotient value{rest - rest * 0.0958017723 * z, polynomial(z, 1.0, -0.429135777, 0.00971685835)};
     r = narrow(divide(value, widen(odd))) ^ as<float>(odd) ^ sign_of(x);
-    return above(size, 10000);
+    return unusual(x);
   }
   QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     const auto angle = reduce(x);
@@ -61,12 +65,13 @@ struct SingleHigh : Tan<float> {
 
 struct DoubleHigh : Tan<double> {
   static constexpr float ulp = 0.55f;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), near_turns); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x);
     const auto angle = reduce_near(size);
     const auto sum = angle.r + angle.low, low = (angle.r - sum) + angle.low;
     r = tangent<ByProduct>(tangent_rows<double>(angle.step), sum, low) ^ sign_of(x);
-    return above(size, near_turns);
+    return unusual(x);
   }
   QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     const auto angle = reduce(x);
@@ -102,7 +107,7 @@ struct DoubleLow : DoubleLarge {
                     polynomial(z, 1.0, -0.46161680337080113, 0.02334485265658722, -0.00020844803827304198)};
   }
 };
-struct DoubleEnhanced : DoubleLarge {
+struct DoubleFast : DoubleLarge {
   static constexpr float ulp = 2.3e5f;
   static constexpr double half_pi[] = {0x1.921fb4p0, 0x1.4442dp-24, 0x1.8469898cc517p-48};
   // quotient(r) ~ tan(r), |r| <= pi/4, relative error 2^-35
@@ -117,8 +122,8 @@ struct DoubleEnhanced : DoubleLarge {
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_UNARY(sTan, la_ep, QuarterTurns<SingleLow>)
-QOR_UNARY(sTan, ha, SingleHigh)
-QOR_UNARY(dTan, la, QuarterTurns<DoubleLow>)
+QOR_UNARY(sTan, la_ep, ModuloHalfPi<FloatLow>)
+QOR_UNARY(sTan, ha, FloatHigh)
+QOR_UNARY(dTan, la, ModuloHalfPi<DoubleLow>)
 QOR_UNARY(dTan, ha, DoubleHigh)
-QOR_UNARY(dTan, ep, QuarterTurns<DoubleEnhanced>)
+QOR_UNARY(dTan, ep, ModuloHalfPi<DoubleFast>)

@@ -63,14 +63,14 @@ struct High : Function {
 
 // The lower accuracies of Tand take the part in radians as one number r. A row has the pole (0), its coefficient (2)
 // and a polynomial, whose constant is (3) and whose slope (5) + (6).
-struct TandSingleLow : Tand<float> {
+struct TandFloatLow : Tand<float> {
   static constexpr float ulp = 1.6f;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto r = place.part * degree<float>.full;
     return vm::tangent<BySum>(tangent_rows<float>(place.step), r, decltype(r)(0));
   }
 };
-struct TandSingleEnhanced : Tand<float> {
+struct TandFloatFast : Tand<float> {
   static constexpr float ulp = 7.1f;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto row = tangent_rows<float>(place.step);
@@ -86,7 +86,7 @@ struct TandDoubleLow : Tand<double> {
     return tangent_slope(row, r) * r + (pole + (row[5] * r + row[3]));
   }
 };
-struct TandDoubleEnhanced : Tand<double> {
+struct TandDoubleFast : Tand<double> {
   static constexpr float ulp = 4.3e7f;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto row = tangent_rows<double>(place.step);
@@ -97,7 +97,7 @@ struct TandDoubleEnhanced : Tand<double> {
 
 // With x = k/2 + rest, tan(pi x) is P/Q for even k and -Q/P for odd k.
 template <class Level>
-struct QuarterTurns : Level {
+struct ModuloHalf : Level {
   using T = typename Level::In;
   static constexpr T halves = integer_shifter<T> / 2;  // sums with it are multiples of a half
 
@@ -118,7 +118,7 @@ struct QuarterTurns : Level {
     return not_finite(x);
   }
 };
-struct TanpiSingleLow : Tanpi<float> {
+struct TanpiFloatLow : Tanpi<float> {
   static constexpr float ulp = 3.6f;
   // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-24
   QOR_INLINE static auto quotient(auto r) {
@@ -126,7 +126,7 @@ struct TanpiSingleLow : Tanpi<float> {
     return Quotient{polynomial(z, 3.1415918f, -2.9704552f) * r, polynomial(z, 0.99999976f, -4.2353992f, 0.9465094f)};
   }
 };
-struct TanpiSingleEnhanced : Tanpi<float> {
+struct TanpiFloatFast : Tanpi<float> {
   static constexpr float ulp = 650;
   // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-14
   QOR_INLINE static auto quotient(auto r) {
@@ -144,7 +144,7 @@ struct TanpiDoubleLow : Tanpi<double> {
         polynomial(z, 1.0, -4.606530775404735, 2.500879093645549, -0.3002109331991897, 0.004747861737469035)};
   }
 };
-struct TanpiDoubleEnhanced : Tanpi<double> {
+struct TanpiDoubleFast : Tanpi<double> {
   static constexpr float ulp = 1.5e6f;
   // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-32
   QOR_INLINE static auto quotient(auto r) {
@@ -158,16 +158,16 @@ struct TanpiDoubleEnhanced : Tanpi<double> {
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_UNARY(sTanpi, la, QuarterTurns<TanpiSingleLow>)
+QOR_UNARY(sTanpi, la, ModuloHalf<TanpiFloatLow>)
 QOR_UNARY(sTanpi, ha, ByTable<High<Tanpi<float>>>)
-QOR_UNARY(sTanpi, ep, QuarterTurns<TanpiSingleEnhanced>)
-QOR_UNARY(dTanpi, la, QuarterTurns<TanpiDoubleLow>)
+QOR_UNARY(sTanpi, ep, ModuloHalf<TanpiFloatFast>)
+QOR_UNARY(dTanpi, la, ModuloHalf<TanpiDoubleLow>)
 QOR_UNARY(dTanpi, ha, ByTable<High<Tanpi<double>>>)
-QOR_UNARY(dTanpi, ep, QuarterTurns<TanpiDoubleEnhanced>)
+QOR_UNARY(dTanpi, ep, ModuloHalf<TanpiDoubleFast>)
 
-QOR_UNARY(sTand, la, ByTable<TandSingleLow>)
+QOR_UNARY(sTand, la, ByTable<TandFloatLow>)
 QOR_UNARY(sTand, ha, ByTable<High<Tand<float>>>)
-QOR_UNARY(sTand, ep, ByTable<TandSingleEnhanced>)
+QOR_UNARY(sTand, ep, ByTable<TandFloatFast>)
 QOR_UNARY(dTand, la, ByTable<TandDoubleLow>)
 QOR_UNARY(dTand, ha, ByTable<High<Tand<double>>>)
-QOR_UNARY(dTand, ep, ByTable<TandDoubleEnhanced>)
+QOR_UNARY(dTand, ep, ByTable<TandDoubleFast>)

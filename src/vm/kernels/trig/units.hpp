@@ -2,7 +2,7 @@
 // argument in radians, they leave an exact rest.
 #pragma once
 #include "vm/kernels/shared/double_double.hpp"
-#include "vm/kernels/trig/half_turns.hpp"
+#include "vm/kernels/trig/radians.hpp"
 
 namespace qor::vm {
 

@@ -3,14 +3,14 @@
 #include <cmath>
 
 #include "vm/frame/kernel.hpp"
-#include "vm/kernels/shared/scalar_sincos.hpp"
+#include "vm/kernels/shared/long_sincos.hpp"
 #include "vm/kernels/shared/turns.hpp"
 
 namespace qor::vm {
 
 // Pi in parts. Products of all but the last with multiples up to the bounds of the kernels are exact.
-inline constexpr float pi_single[] = {3.140625f, 0x1.fb4p-11f, 0x1.4442d2p-23f};
-inline constexpr float pi_single_fine[] = {3.140625f, 0x1.fb4p-11f, 0x1.444p-23f, 0x1.68c234p-38f};
+inline constexpr float pi_float[] = {3.140625f, 0x1.fb4p-11f, 0x1.4442d2p-23f};
+inline constexpr float pi_float_fine[] = {3.140625f, 0x1.fb4p-11f, 0x1.444p-23f, 0x1.68c234p-38f};
 inline constexpr double pi_double[] = {0x1.921fb4p1, 0x1.4442dp-23, 0x1.8469898cc517p-47};
 inline constexpr double pi_double_fine[] = {0x1.921fb4p1, 0x1.4442dp-23, 0x1.846988p-47, 0x1.8cc51701b839ap-71};
 
@@ -45,12 +45,12 @@ QOR_INLINE auto sine(auto r) {
   return Level::cubic(z) * z * r + linear<Level>(r);
 }
 // What several of them take as their cubic.
-// r + r^3 cubic_single(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-24
-QOR_INLINE auto cubic_single(auto z) {
+// r + r^3 cubic_float(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-24
+QOR_INLINE auto cubic_float(auto z) {
   return polynomial(z, -0.16666659712791443f, 0.008333062753081322f, -0.00019809602235909551f, 2.605780537123792e-06f);
 }
-// r + r^3 cubic_double_enhanced(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-27
-QOR_INLINE auto cubic_double_enhanced(auto z) {
+// r + r^3 cubic_double_fast(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-27
+QOR_INLINE auto cubic_double_fast(auto z) {
   return polynomial(z, -0.16666658839437162, 0.008333046645248707, -0.0001980808536178708, 2.602272538419318e-06);
 }
 
