@@ -70,44 +70,65 @@ inline int samples(int usual) {
   return wanted ? std::atoi(wanted) : usual;
 }
 
+// Compares the results of a kernel's two forms with the exact ones, at each level, and the largest error with the
+// claim. call(slot, r) computes contiguous results, call_strided(slot, r) every second one; show(i) tells the
+// arguments.
+template <class T>
+void compare(const std::string& name, const std::vector<Real>& wanted, auto call, auto call_strided, auto show) {
+  const std::size_t n = wanted.size();
+  for (int slot = 0; slot < 3; ++slot) {
+    std::vector<T> r(2 * n);
+    const auto check = [&](const std::string& form, int increment) {
+      double worst = 0;
+      std::size_t at = 0;
+      for (std::size_t i = 0; i < n; ++i) {
+        const double error = ulps(r[increment * i], wanted[i]);
+        if (!(error <= worst)) worst = error, at = i;
+      }
+      if (std::getenv("QOR_SAMPLES")) {
+        std::printf("%-9s %s %-9.4g at %s\n", form.c_str(), level_name(slot), worst, show(at).c_str());
+      }
+      EXPECT_LE(worst, claims(form).level[slot].ulp)
+          << form << " " << level_name(slot) << " of " << show(at) << " gives " << std::hexfloat << r[increment * at]
+          << ", not " << wanted[at].template to<T>();
+    };
+    call(slot, r.data());
+    check(name, 1);
+    call_strided(slot, r.data());
+    check(name + "I", 2);
+  }
+}
+
+// The worst arguments that are known of any level and form.
+inline std::vector<qor::vm::Claim> known_worst(const std::string& name) {
+  std::vector<qor::vm::Claim> known;
+  for (const std::string& form : {name, name + "I"}) {
+    for (const qor::vm::Claim& claim : claims(form).level) {
+      if (!std::isnan(claim.at[0])) known.push_back(claim);
+    }
+  }
+  return known;
+}
+
+inline std::string hexadecimal(double x) {
+  char text[32];
+  std::snprintf(text, sizeof text, "%a", x);
+  return text;
+}
+
 template <class T, class Kernel, class Strided, class Exact>
 void accuracy(const char* name, Kernel* const* table, Strided* const* strided, Exact exact,
               std::initializer_list<Range> ranges, Place place = Place::current()) {
   const Row row(place, name);
-  const std::string strided_name = std::string(name) + "I";
   for (const Range& range : ranges) {
     std::vector<T> a = sample<T>(range, samples(3000));
-    // The worst arguments that are known.
-    for (const std::string& form : {std::string(name), strided_name}) {
-      for (const qor::vm::Claim& claim : claims(form).level) {
-        if (!std::isnan(claim.at[0])) a.push_back(T(claim.at[0]));
-      }
-    }
+    for (const qor::vm::Claim& claim : known_worst(name)) a.push_back(T(claim.at[0]));
     std::vector<Real> wanted;
     for (T x : a) wanted.push_back(exact(Real(x)));
-    for (int slot = 0; slot < 3; ++slot) {
-      ASSERT_TRUE(table[slot]) << name;
-      std::vector<T> r(2 * a.size());
-      const auto check = [&](const std::string& kernel, int increment) {
-        double worst = 0;
-        std::size_t at = 0;
-        for (std::size_t i = 0; i < a.size(); ++i) {
-          const double error = ulps(r[increment * i], wanted[i]);
-          if (!(error <= worst)) worst = error, at = i;
-        }
-        if (std::getenv("QOR_SAMPLES")) {
-          std::printf("%-9s %s %-9.4g at %-22a in [%g, %g]\n", kernel.c_str(), level_name(slot), worst, double(a[at]),
-                      range.from, range.to);
-        }
-        EXPECT_LE(worst, claims(kernel).level[slot].ulp)
-            << kernel << " " << level_name(slot) << std::hexfloat << " of " << a[at] << " gives " << r[increment * at]
-            << ", not " << wanted[at].template to<T>();
-      };
-      table[slot](int(a.size()), a.data(), r.data());
-      check(name, 1);
-      strided[slot](int(a.size()), a.data(), 1, r.data(), 2);
-      check(strided_name, 2);
-    }
+    const int n = int(a.size());
+    compare<T>(
+        name, wanted, [&](int slot, T* r) { table[slot](n, a.data(), r); },
+        [&](int slot, T* r) { strided[slot](n, a.data(), 1, r, 2); }, [&](std::size_t i) { return hexadecimal(a[i]); });
   }
 }
 
@@ -115,36 +136,20 @@ template <class T, class Kernel, class Strided, class Exact>
 void accuracy2(const char* name, Kernel* const* table, Strided* const* strided, Exact exact, Range range_a,
                Range range_b, Place place = Place::current()) {
   const Row row(place, name);
-  const std::string strided_name = std::string(name) + "I";
-  const std::vector<T> some_a = sample<T>(range_a, 60), some_b = sample<T>(range_b, 60);
+  const int side = int(std::sqrt(samples(3600)));
+  const std::vector<T> some_a = sample<T>(range_a, side), some_b = sample<T>(range_b, side);
   std::vector<T> a, b;
-  std::vector<Real> wanted;
   for (T x : some_a) {
     for (T y : some_b) a.push_back(x), b.push_back(y);
   }
-  for (const qor::vm::Claim& claim : claims(name).level) {
-    if (!std::isnan(claim.at[0])) a.push_back(T(claim.at[0])), b.push_back(T(claim.at[1]));
-  }
+  for (const qor::vm::Claim& claim : known_worst(name)) a.push_back(T(claim.at[0])), b.push_back(T(claim.at[1]));
+  std::vector<Real> wanted;
   for (std::size_t i = 0; i < a.size(); ++i) wanted.push_back(exact(Real(a[i]), Real(b[i])));
-  for (int slot = 0; slot < 3; ++slot) {
-    ASSERT_TRUE(table[slot]) << name;
-    std::vector<T> r(2 * a.size());
-    const auto check = [&](const std::string& kernel, int increment) {
-      double worst = 0;
-      std::size_t at = 0;
-      for (std::size_t i = 0; i < a.size(); ++i) {
-        const double error = ulps(r[increment * i], wanted[i]);
-        if (!(error <= worst)) worst = error, at = i;
-      }
-      EXPECT_LE(worst, claims(kernel).level[slot].ulp)
-          << kernel << " " << level_name(slot) << std::hexfloat << " of " << a[at] << ", " << b[at] << " gives "
-          << r[increment * at] << ", not " << wanted[at].template to<T>();
-    };
-    table[slot](int(a.size()), a.data(), b.data(), r.data());
-    check(name, 1);
-    strided[slot](int(a.size()), a.data(), 1, b.data(), 1, r.data(), 2);
-    check(strided_name, 2);
-  }
+  const int n = int(a.size());
+  compare<T>(
+      name, wanted, [&](int slot, T* r) { table[slot](n, a.data(), b.data(), r); },
+      [&](int slot, T* r) { strided[slot](n, a.data(), 1, b.data(), 1, r, 2); },
+      [&](std::size_t i) { return hexadecimal(a[i]) + ", " + hexadecimal(b[i]); });
 }
 
 }  // namespace detail

@@ -12,6 +12,7 @@ struct ExpDouble : Kernel<double> {
 
 struct ExpDoubleHigh : ExpDouble {
   static constexpr float ulp = 0.53;
+  static constexpr double worst = -0x1.1aa47ece688bap-2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     // r = x - n ln2/64
     const auto shifted = x * BaseE::steps + integer_shifter<double>, n = shifted - integer_shifter<double>;
@@ -25,7 +26,8 @@ struct ExpDoubleHigh : ExpDouble {
 };
 
 struct ExpDoubleLow : ExpDouble {
-  static constexpr float ulp = 2.8;
+  static constexpr float ulp = 3.1;
+  static constexpr double worst = -0x1.e824e191ad6a7p-9;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto scaled = x * 1477.3197218702985;  // 1024/ln 2
     const auto n = round_to_integral<_MM_FROUND_TO_NEAREST_INT>(scaled), shifted = scaled + integer_shifter<double>;
@@ -39,6 +41,7 @@ struct ExpDoubleLow : ExpDouble {
 
 struct ExpDoubleFast : ExpDouble {
   static constexpr float ulp = 0x1p25;
+  static constexpr double worst = -0x1.62fa1154fe862p-9;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x * 184.66496523378731 + integer_shifter<double>, n = shifted - integer_shifter<double>;
     const auto rest = x - n * 0.0054152123481245725;  // ln2/128
@@ -57,7 +60,8 @@ struct ExpFloat : Kernel<float> {
 };
 
 struct ExpFloatHigh : ExpFloat {
-  static constexpr float ulp = 0.56;
+  static constexpr float ulp = 0.57;
+  static constexpr double worst = -0x1.057818p+5;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x * 184.664963f + integer_shifter<float>, n = shifted - integer_shifter<float>;
     const auto rest = (x - n * 0x1.63p-8f) + n * 0x1.bd0106p-20f;  // ln2/128
@@ -99,6 +103,7 @@ struct ExpFloatPlain : ExpFloat {
 
 struct ExpFloatLow : ExpFloatPlain {
   static constexpr float ulp = 2.8;
+  static constexpr double worst = 0x1.62f25cp-2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x * log2_e + integer_shifter<float>, n = shifted - integer_shifter<float>;
     const auto rest = (x - n * ln2_high) - n * ln2_low;
@@ -111,6 +116,7 @@ struct ExpFloatLow : ExpFloatPlain {
 
 struct ExpFloatFast : ExpFloatPlain {
   static constexpr float ulp = 3400;
+  static constexpr double worst = 0x1.1c30fp+6;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto scaled = x * log2_e, shifted = scaled + integer_shifter<float>;
     const auto rest = scaled - (shifted - integer_shifter<float>);

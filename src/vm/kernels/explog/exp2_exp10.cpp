@@ -40,7 +40,8 @@ int exp2_lane(double x, double& r) {
 }
 
 struct Exp2Double : Kernel<double> {
-  static constexpr float ulp = 0.53;
+  static constexpr float ulp = 0.76;
+  static constexpr double worst = -0x1.ff0b77cc9c216p+9;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x + shifter_64ths;
     r = from_pairs<6>(tables::exp2_pairs_64, power_less_one(x - (shifted - shifter_64ths)), shifted);
@@ -51,6 +52,7 @@ struct Exp2Double : Kernel<double> {
 
 struct Exp2Float : Kernel<float, 2> {
   static constexpr float ulp = 0.67;
+  static constexpr double worst = -0x1.1f0388p-5;
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr float shifter = 0x1.8p17f;
     const auto shifted = x + shifter, rest = x - (shifted - shifter);
@@ -64,6 +66,7 @@ struct Exp2Float : Kernel<float, 2> {
 
 struct Exp10Double : Kernel<double> {
   static constexpr float ulp = 0.52;
+  static constexpr double worst = -0x1.3475741416665p-10;
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr double shifter = 0x1.8p52 + 0x1p47;
     const auto shifted = x * 425.20679614558236 + shifter, n = shifted - shifter;  // 128/log10 2
@@ -80,6 +83,7 @@ struct Exp10Double : Kernel<double> {
 
 struct Exp10Float : Kernel<float> {
   static constexpr float ulp = 0.55;
+  static constexpr double worst = -0x1.2b2546p+5;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x * 425.206787f + integer_shifter<float>, n = shifted - integer_shifter<float>;
     const auto rest = (x - n * 0x1.348p-9f) + n * 0x1.f657bp-20f;

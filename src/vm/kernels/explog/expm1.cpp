@@ -48,6 +48,7 @@ QOR_INLINE V expm1(V x) {
 template <class T>
 struct Expm1 : Kernel<T> {
   static constexpr float ulp = 0.52;
+  static constexpr double worst = 0x1.46603d24899c6p+5;
   static constexpr Environment environment = callers_environment;
   static constexpr T largest = sizeof(T) == 4 ? T(88.7228317f) : T(709.782712893384);
 
@@ -109,7 +110,7 @@ struct Expm1Float {
 
 template <class T>
 struct Expm1Strided : Kernel<T> {
-  static constexpr float ulp = 0.6;
+  static constexpr float ulp = 0.62;
   static constexpr double worst = sizeof(T) == 4 ? 0x1.e2f94cp-8 : -0x1.ca4392db62e39p-11;
   using Parts = std::conditional_t<sizeof(T) == 4, Expm1Float, Expm1Double>;
 

@@ -11,6 +11,7 @@ struct LnDouble : Kernel<double> {
 
 struct LnDoubleHigh : LnDouble {
   static constexpr float ulp = 1.1;
+  static constexpr double worst = 0x1.ff819a930c7e4p-1;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [u, row, R] = multiply<512, 26>(x, 0x1p-10, 1.0);
     const auto [table_high, table_low] = gather_pairs(tables::ln_multiplier, row);
@@ -29,6 +30,7 @@ struct LnDoubleHigh : LnDouble {
 
 struct LnDoubleLow : LnDouble {
   static constexpr float ulp = 3.9;
+  static constexpr double worst = 0x1.00f3ab589b205p+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [u, row, R] = multiply<512, 26>(x, 0x1p-10, 1.0);
     const auto u2 = u * u;
@@ -58,6 +60,7 @@ struct LnFloat : Kernel<float> {
 
 struct LnFloatHigh : LnFloat {
   static constexpr float ulp = 0.9;
+  static constexpr double worst = 0x1.55767ep+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [k, m] = near_one(x);
     const auto f = m - 1.0f;
@@ -70,6 +73,7 @@ struct LnFloatHigh : LnFloat {
 };
 struct LnFloatLow : LnFloat {
   static constexpr float ulp = 3.9;
+  static constexpr double worst = 0x1.c4546cp-1;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [k, m] = near_one(x);
     const auto f = m - 1.0f;

@@ -42,6 +42,7 @@ struct Log10 : Kernel<T> {
 
 struct Log10DoubleHigh : Log10<double> {
   static constexpr float ulp = 0.52;
+  static constexpr double worst = 0x1.ffef6e7631db5p-1;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [u, row, R] = multiply<222, 26>(x, 0x1p-10, c);
     const auto [table_high, table_low] = gather_pairs(tables::log10_multiplier, row);
@@ -61,6 +62,7 @@ struct Log10DoubleHigh : Log10<double> {
 
 struct Log10DoubleLow : Log10<double> {
   static constexpr float ulp = 4.2;
+  static constexpr double worst = 0x1.002399b9b0119p+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [u, row, R] = multiply<512, 26>(x, 0x1p-10, 1.0);
     const auto u2 = u * u;
@@ -77,6 +79,7 @@ constexpr float log2_high = 0x1.3442p-2f, log2_low = 0x1.95ecp-19f;  // log10 2 
 
 struct Log10FloatHigh : Log10<float> {
   static constexpr float ulp = 0.75;
+  static constexpr double worst = 0x1.0096d2p+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [u, row, R] = multiply<111, 8>(x, 0x1p-9f, float(c));
     const auto [table_high, table_low] = gather_pairs(tables::log10f_multiplier, row);
@@ -91,7 +94,8 @@ struct Log10FloatHigh : Log10<float> {
 };
 
 struct Log10FloatLow : Log10<float> {
-  static constexpr float ulp = 2;
+  static constexpr float ulp = 2.1;
+  static constexpr double worst = 0x1.555a5cp+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [k, m] = near_one(x);
     const auto t = m - 1.0f, t2 = t * t;

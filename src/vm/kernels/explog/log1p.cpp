@@ -61,7 +61,8 @@ double short_series(double x) {
 
 // Element by element, in the caller's environment.
 struct Log1pDouble : Kernel<double> {
-  static constexpr float ulp = 0.53;
+  static constexpr float ulp = 0.51;
+  static constexpr double worst = 0x1.f37b2eb0dc2efp-7;
   static constexpr Environment environment = callers_environment;
 
   static int lane(double x, double& r) {
@@ -138,6 +139,7 @@ struct Log1pFloat : Kernel<float> {
 
 struct Log1pFloatHigh : Log1pFloat {
   static constexpr float ulp = 0.8;
+  static constexpr double worst = -0x1.fc5acp-10;
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = ln_one_plus(x);
     return (x < -0.99999994f) | above(x, 0x1p118f);
@@ -157,6 +159,7 @@ QOR_INLINE auto without_table(V x, V& r, Polynomial polynomial) {
 
 struct Log1pFloatLow : Log1pFloat {
   static constexpr float ulp = 1.8;
+  static constexpr double worst = 0x1.57fdeep-2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     return without_table(x, r, [](auto f) {
       // f + f^2 polynomial ~ log(1 + f), |f| <= 1/3, relative error 2^-24

@@ -43,6 +43,7 @@ struct Log2 : Kernel<T> {
 // c is near 1/ln 2, so that u is nearly the logarithm of 1 + u/c.
 struct Log2Double : Log2<double> {
   static constexpr float ulp = 0.52;
+  static constexpr double worst = 0x1.ffb99072c8b17p-1;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [u, row, R] = multiply<369, 26>(x, 0x1p-9, 1.44140625);
     const auto [table_high, table_low] = gather_pairs(tables::log2_multiplier, row);
@@ -61,6 +62,7 @@ struct Log2Double : Log2<double> {
 
 struct Log2Float : Log2<float> {
   static constexpr float ulp = 0.7;
+  static constexpr double worst = 0x1.fea76ep-1;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [u, row, R] = multiply<92, 8>(x, 0x1p-7f, 1.4375f);
     const auto [table_high, table_low] = gather_pairs(tables::log2f_multiplier, row);

@@ -9,6 +9,7 @@ namespace {
 
 struct CbrtDouble : Kernel<double> {
   static constexpr float ulp = 0.52f;
+  static constexpr double worst = 0x1.402884474695p+1001;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = cube_root(x) | sign_of(x);
@@ -28,6 +29,7 @@ struct CbrtDouble : Kernel<double> {
 
 struct CbrtFloat : Kernel<float> {
   static constexpr float ulp = 0.52f;
+  static constexpr double worst = 0x1.80dbc2p+2;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto cell = find_cell<1, 3>(x, tables::float_cells_1_3);

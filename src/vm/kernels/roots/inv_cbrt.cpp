@@ -35,6 +35,7 @@ double from_seed(double x) {
 template <class T>
 struct InvCbrt : Kernel<T> {
   static constexpr float ulp = 0.54f;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.00428ep-123 : -0x1.07f26e9c40a7dp+999;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     if constexpr (sizeof(T) == 4) {

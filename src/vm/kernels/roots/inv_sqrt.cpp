@@ -58,6 +58,7 @@ struct InvSqrt : Kernel<T> {
 
 struct InvSqrtDouble : InvSqrt<double> {
   static constexpr float ulp = 0.55f;
+  static constexpr double worst = 0x1.07ca50e8d0595p-970;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto y = inverse_root_estimate(x), y2 = y * y;
     const auto high = head(x), low = x - high;
