@@ -1,5 +1,5 @@
-// e^x - 1, accurate near 0 too. Contiguous arrays are computed element by element in double; other increments take a
-// vector formula in the precision of the arrays.
+// e^x - 1, accurate near 0 too. Contiguous arrays are computed in double; other increments take a formula in the
+// precision of the arrays, which is less exact.
 #include "vm/kernels/explog/exp.hpp"
 
 namespace qor::vm {
@@ -64,27 +64,45 @@ struct Expm1 : Kernel<T> {
     }
   }
 
+  // Flagged numbers but for those that only `lane` knows.
+  static constexpr int wide_registers = 4;
+  static auto wide(auto flagged, auto x, auto& r) {
+    if constexpr (sizeof(T) == 4)
+      r = select(flagged, narrow(far(widen(x))), r);
+    else
+      r = select(flagged, far(x), r);
+    return flagged & ~((x == T(0)) | ((abs(x) > T(1)) & (x <= largest) & (x > -infinity<T>)));
+  }
   static int lane(T x, T& r) {
-    // Doubles are computed when the program runs, to raise the flags that they call for and to round as the caller
-    // does; floats are exact.
-    const volatile double tiny = sizeof(T) == 8 ? 0x1p-1000 : 0;
-    const volatile double huge = sizeof(T) == 8 ? 0x1p1000 : std::numeric_limits<double>::infinity();
     if (std::isnan(x)) {
       r = x + x;
     } else if (x > largest) {
+      const volatile double huge = sizeof(T) == 8 ? 0x1p1000 : infinity<double>;  // raises the flags of an overflow
       r = std::isinf(x) ? x : T(huge * huge);
       return std::isinf(x) ? ZEM_OK : ZEM_OVERFLOW;
-    } else if (x > 1) {
-      const Power<Vec<double>> p{double(x)};
-      // The power may be 2^1024, so it is applied in two steps.
-      const Vec<double> part = as<double>(as<std::uint64_t>(p.power) - (std::uint64_t(512) << 52));
-      r = T(((p.head + p.tail) * part * 0x1p512).v[0][0]);
-    } else if (x < -1) {
-      r = std::isinf(x) ? T(-1) : T(-1 + tiny);
+    } else if (std::isinf(x)) {
+      r = -1;
+    } else if (x != 0 && std::abs(x) <= 1) {
+      const volatile double tiny = rest;
+      r = T(x + tiny * tiny);
     } else {
-      r = x == 0 ? x : T(x + tiny * tiny);
+      r = T(far(Vec<double>(double(x))).v[0][0]);
     }
     return ZEM_OK;
+  }
+
+ private:
+  // What rounding sees beside a result in double: it is exact in float, and doubles round as the caller does.
+  static constexpr double rest = sizeof(T) == 8 ? 0x1p-1000 : 0;
+
+  // Zero, and numbers so large that 1 or e^x doesn't count.
+  template <class V>
+  QOR_INLINE static V far(V x) {
+    const volatile double tiny = rest;
+    const Power<V> p(x);
+    // The power may be 2^1024, so it is applied in two steps.
+    const V part = as<double>(as<std::uint64_t>(p.power) - (std::uint64_t(512) << 52));
+    return select(x > 1.0, (p.head + p.tail) * part * 0x1p512, select(x < -1.0, V(-1.0) + V(tiny), x));
   }
 };
 

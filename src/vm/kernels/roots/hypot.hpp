@@ -36,12 +36,12 @@ struct Lane : Kernel<T> {
     } else if constexpr (sizeof(T) == 4) {
       r = float(std::sqrt(double(a) * a + double(b) * b));
     } else {
-      r = scaled(std::fabs(a), std::fabs(b));
+      r = of_finite(std::fabs(a), std::fabs(b));
     }
   }
 
  private:
-  static double scaled(double a, double b) {
+  static double of_finite(double a, double b) {
     const double x = std::fmax(a, b), y = std::fmin(a, b);
     const auto exponent = [](double v) { return int(std::bit_cast<std::uint64_t>(v) >> 52); };
     const int shift = exponent(x) - (exponent(x) >= 25 ? 1025 : 1002);
@@ -53,29 +53,68 @@ struct Lane : Kernel<T> {
   }
 };
 
+// Any finite numbers in vectors; returns the lanes whose larger number is tiny or none. Lane's results, to the bit.
+template <bool always_split, int N>
+QOR_INLINE auto scaled(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& r) {
+  // A NaN stands in one of the two.
+  const auto x = max(abs(a), abs(b)), y = min(abs(b), abs(a));
+  // Scales x into [4, 8).
+  const auto exponent = as<std::uint64_t>(x) & 0x7FF0000000000000;
+  const auto scale = as<double>((std::uint64_t(1025 + 1023) << 52) - exponent);
+  const auto back = as<double>(exponent - (std::uint64_t(1025 - 1023) << 52));
+  const auto small = y * scale;
+  auto parts = split(small);
+  if constexpr (!always_split) {
+    // Far below x, y stands in its second part alone.
+    const auto is_far = small < 0x1p-4;
+    parts = {zero_where(is_far, parts.high), select(is_far, small, parts.low)};
+  }
+  r = precise(x * scale, small, parts) * back;
+  return outside(x, 0x1p-998, infinity<double>) | (y != y);
+}
+
 struct HighDouble : Lane<double, true> {
   static constexpr Environment environment = callers_environment;
   static constexpr float ulp = 0.86f;
-  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
-    // A NaN stands in one of the two.
-    const auto x = max(abs(a), abs(b)), y = min(abs(b), abs(a));
-    // Scales x into [4, 8).
-    const auto exponent = as<std::uint64_t>(x) & 0x7FF0000000000000;
-    const auto scale = as<double>((std::uint64_t(1025 + 1023) << 52) - exponent);
-    const auto back = as<double>(exponent - (std::uint64_t(1025 - 1023) << 52));
-    const auto small = y * scale;
-    r = precise(x * scale, small, split(small)) * back;
-    return outside(x, 0x1p-998, std::numeric_limits<double>::infinity()) | (y != y);
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) { return scaled<true>(a, b, r); }
+  static auto wide(auto flagged, auto a, auto b, auto& r) {
+    const auto zeros = (a == 0.0) & (b == 0.0);
+    r = zero_where(zeros, r);
+    return flagged & ~zeros;
   }
 };
+
+template <int N>
+QOR_INLINE auto by_doubles(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
+  const auto x = widen(a), y = widen(b);
+  r = narrow(sqrt(x * x + y * y));
+  return not_finite(r);
+}
 
 struct HighFloat : Lane<float, true> {
   static constexpr Environment environment = callers_environment;
   static constexpr float ulp = 0.501f;
-  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
-    const auto x = widen(a), y = widen(b);
-    r = narrow(sqrt(x * x + y * y));
-    return not_finite(r);
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) { return by_doubles(a, b, r); }
+};
+
+// What the kernels that start from an estimate have in common: very large and small numbers.
+template <class T>
+struct Estimated : Lane<T, false> {
+  static constexpr int wide_registers = 4;
+  static auto wide(auto flagged, auto a, auto b, auto& r) {
+    const auto zeros = (a == T(0)) & (b == T(0));
+    r = zero_where(zeros, r);
+    flagged = flagged & ~zeros;
+    if (!any(flagged)) return flagged;
+    auto better = r;
+    const auto left = [&] {
+      if constexpr (sizeof(T) == 4)
+        return by_doubles(a, b, better);
+      else
+        return scaled<false>(a, b, better);
+    }();
+    r = select(flagged, better, r);
+    return flagged & left;
   }
 };
 
@@ -88,7 +127,7 @@ QOR_INLINE auto beyond(auto sum) {
 }
 
 template <bool refined>
-struct Double : Lane<double, false> {
+struct Double : Estimated<double> {
   static constexpr float ulp = refined ? 2.1f : 1.1e6f;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     // With e = y^2 S - 1, the root is S y (1 + e)^(-1/2).
@@ -99,7 +138,7 @@ struct Double : Lane<double, false> {
   }
 };
 
-struct FastFloat : Lane<float, false> {
+struct FastFloat : Estimated<float> {
   static constexpr float ulp = 6144;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     const auto sum = a * a + b * b;
@@ -116,7 +155,7 @@ QOR_INLINE Pair<V> root_and_half_inverse(V sum) {
   return {e * g + g, h * e + h};
 }
 
-struct LowFloat : Lane<float, false> {
+struct LowFloat : Estimated<float> {
   static constexpr float ulp = 4;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     const auto sum = a * a + b * b;
@@ -128,7 +167,7 @@ struct LowFloat : Lane<float, false> {
 
 // The high level with other increments than 1: the sum of squares as head + tail, then the estimate.
 template <class T>
-struct HighStrided : Lane<T, false> {
+struct HighStrided : Estimated<T> {
   static constexpr float ulp = 0.99;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     using V = decltype(a);
