@@ -18,7 +18,7 @@ extern "C" {
 #define SLOTS_la_ep(function) zem_##function##_la_ep, zem_##function##_ha, zem_##function##_la_ep
 #define SLOTS_each(function) zem_##function##_la, zem_##function##_ha, zem_##function##_ep
 
-// The exception of the list: a shared kernel whose strided form is three.
+// The exception of the list, sCospi: a shared kernel whose strided form is three.
 #define UNIT_LEVELS_la_ha_ep la_ha_ep
 #define UNIT_LEVELS_la_ha la_ha
 #define UNIT_LEVELS_la_ep la_ep

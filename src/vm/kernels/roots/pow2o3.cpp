@@ -17,6 +17,7 @@ struct SquaredPrecise : Kernel<double> {
     r = normal(x);
     return not_normal(x);
   }
+  static auto wide(auto flagged, auto x, auto& r) { return finish_zeros(flagged, x, r); }
   static void lane(double x, double& r) {
     r = x == 0 || !std::isfinite(x) ? x * x : normal(Vec<double>(x * 0x1p300)).v[0][0] * 0x1p-200;
   }
@@ -42,6 +43,7 @@ struct SquaredDouble : Kernel<float> {
     r = narrow(root * root);
     return not_normal(x);
   }
+  static auto wide(auto flagged, auto x, auto& r) { return finish_zeros(flagged, x, r); }
   static void lane(float x, float& r) {
     if (x == 0 || !std::isfinite(x)) {
       r = x * x;
@@ -55,6 +57,7 @@ struct SquaredDouble : Kernel<float> {
 // Zeros, subnormal numbers and what is no number, for the kernels below.
 template <class T>
 struct Lanes : Kernel<T> {
+  static auto wide(auto flagged, auto x, auto& r) { return finish_zeros(flagged, x, r); }
   static void lane(T x, T& r) {
     if (x == 0 || !std::isfinite(x)) {
       r = x * x;

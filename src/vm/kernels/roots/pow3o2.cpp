@@ -1,5 +1,5 @@
-// x^(3/2): x times a square root made from the processor's estimate of 1/sqrt(x); for the high accuracy of double, by
-// cells.
+// x^(3/2): x times its square root, which enhanced performance and float make from the processor's estimate of
+// 1/sqrt(x); for the high accuracy of double, by cells.
 #include <cmath>
 #include <limits>
 
@@ -17,6 +17,7 @@ struct Pow3o2 : Kernel<T> {
   static constexpr T vanishing = sizeof(T) == 4 ? T(0x1p-101) : T(0x1.ffp-717);
   static constexpr T small = sizeof(T) == 4 ? T(0x1p-83) : T(0x1p-680);
 
+  static auto wide(auto flagged, auto x, auto& r) { return finish_zeros(flagged, x, r); }
   static int lane(T x, T& r) {
     // A negative number is one even where it counts as zero.
     const auto bits = std::bit_cast<IntegerOf<T>>(x);
@@ -69,16 +70,20 @@ struct HighDouble : Pow3o2<double> {
   }
 };
 
-// The root s = x y from the estimate y, by the series of (1 - 2 e)^(-1/2) in e = 1/2 - s y / 2.
-template <bool refined>
-struct FromEstimate : Pow3o2<double> {
-  static constexpr float ulp = refined ? 2.6f : 1.1e6f;
+struct LowDouble : Pow3o2<double> {
+  static constexpr float ulp = 1.25f;
+  static constexpr double worst = 0x1.7c50fffbf3b01p+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto y = inverse_root_estimate(x), s = x * y, half_y = 0.5 * y;
-    const auto e = 0.5 - half_y * s, series = (1.5 * e + 1.0) * e;
-    auto root = series * s + s;
-    if constexpr (refined) root = (0.5 - (series * half_y + half_y) * root) * root + root;
-    r = root * x;
+    r = sqrt(x) * x;
+    return outside(x, 0x1p-646, 0x1p682);
+  }
+};
+// The root s = x y from the estimate y, by the series of (1 - 2 e)^(-1/2) in e = 1/2 - s y / 2.
+struct FastDouble : Pow3o2<double> {
+  static constexpr float ulp = 1.1e6f;
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto y = inverse_root_estimate(x), s = x * y, e = 0.5 - (0.5 * y) * s;
+    r = ((1.5 * e + 1.0) * e * s + s) * x;
     return outside(x, 0x1p-646, 0x1.00001p681);
   }
 };
@@ -120,9 +125,9 @@ struct HighFloat : FloatRange {
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_UNARY(dPow3o2, la, FromEstimate<true>)
+QOR_UNARY(dPow3o2, la, LowDouble)
 QOR_UNARY(dPow3o2, ha, HighDouble)
-QOR_UNARY(dPow3o2, ep, FromEstimate<false>)
+QOR_UNARY(dPow3o2, ep, FastDouble)
 QOR_UNARY(sPow3o2, la, LowFloat)
 QOR_UNARY(sPow3o2, ha, HighFloat)
 QOR_UNARY(sPow3o2, ep, FastFloat)
