@@ -140,6 +140,35 @@ TEST(Hyperbolic, ServesEveryDirectionOfRounding) {
   check(qor_zem_kernel_dAcosh_ttab, 1.0);
   check(qor_zem_kernel_sAcosh_ttab, 1.0f);
   check(qor_zem_kernel_sAsinh_ttab, 0.0f);
+
+  // Negative results too lie on the side that the direction names.
+  for (float x : test::sample<float>({-10, 10}, 1000)) {
+    float nearest, down, up;
+    _zemsAsinh(1, &x, &nearest);
+    std::fesetround(FE_DOWNWARD);
+    _zemsAsinh(1, &x, &down);
+    std::fesetround(FE_UPWARD);
+    _zemsAsinh(1, &x, &up);
+    std::fesetround(FE_TONEAREST);
+    EXPECT_TRUE(down <= nearest && nearest <= up) << x;
+  }
+}
+
+TEST(Acosh, RaisesNoFlagThatItsArgumentDoesntDeserve) {
+  const auto check = [](auto& unit, auto& strided, auto... arguments) {
+    for (auto x : {arguments...}) {
+      for (int n = 1; n <= 3; ++n) {
+        const decltype(x) a[] = {x, x, x};
+        decltype(x) r[3];
+        std::feclearexcept(FE_ALL_EXCEPT);
+        unit[1](n, a, r);
+        strided[1]((n + 1) / 2, a, 2, r, 2);
+        EXPECT_FALSE(std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW)) << n << " times " << x;
+      }
+    }
+  };
+  check(qor_zem_kernel_dAcosh_ttab, qor_zem_kernel_dAcoshI_ttab, 1.0, 1.01, 2.0, 1e10, 1e160, 1e308);
+  check(qor_zem_kernel_sAcosh_ttab, qor_zem_kernel_sAcoshI_ttab, 1.0f, 1.01f, 2.0f, 1e10f, 1e30f, 3e38f);
 }
 
 TEST(Hyperbolic, ReportsTheFunctionsName) {

@@ -1,7 +1,9 @@
 // Powers.
+#include <cfenv>
 #include <vector>
 
 #include "support/vector_math.hpp"
+#include "vm/kernels/pow/scalar.hpp"
 
 using namespace test;
 
@@ -38,6 +40,53 @@ TEST(Powers, FollowTheRulesOfTheStandard) {
   SPECIAL2(dPow, {1e-310, 0.5, 0.0}, {1e-310, -1, inf, ZEM_DOMAIN});
   SPECIAL2(sPowr, {1e-40f, 0.5, 0.0});
   _zemSetMode(ZEM_FTZDAZ_OFF);
+}
+
+// However they come about: most are computed in vectors, beside zeros and positive numbers.
+template <class T, auto& pow, auto& powx>
+void expect_scalar_powers() {
+  using namespace qor::vm;
+  const int n = 30000;
+  const std::vector<T> sizes = sample<T>({1e-3, 1e3}, n), near_one = sample<T>({0.99, 1.01}, n);
+  std::vector<T> a, b, r(n);
+  for (int i = 0; i < n; ++i) {
+    const T size = i % 3 ? sizes[i] : near_one[i];
+    a.push_back(i % 16 == 5 ? T(0) : i % 16 == 9 ? size : -size);
+    b.push_back(T(i % 3 ? i % 41 - 20 : i % 1999 - 999));
+  }
+  const auto check = [&](Rules rules, T x, T y, T result, int slot) {
+    T wanted;
+    rules == Rules::pow ? power_lane<Rules::pow>(x, y, wanted) : power_lane<Rules::powx>(x, y, wanted);
+    EXPECT_TRUE(same(result, wanted)) << x << "^" << y << " " << level_name(slot) << " gives " << result;
+  };
+  for (int slot = 0; slot < 3; ++slot) {
+    pow[slot](n, a.data(), b.data(), r.data());
+    for (int i = 0; i < n; ++i) {
+      if (a[i] <= 0) check(Rules::pow, a[i], b[i], r[i], slot);
+    }
+    for (T exponent : {11, -12}) {
+      powx[slot](n, a.data(), exponent, r.data());
+      for (int i = 0; i < n; ++i) {
+        if (a[i] <= 0) check(Rules::powx, a[i], exponent, r[i], slot);
+      }
+    }
+  }
+}
+TEST(Powers, OfNegativeNumbersAreTheScalarPowers) {
+  expect_scalar_powers<double, qor_zem_kernel_dPow_ttab, qor_zem_kernel_dPowx_ttab>();
+  expect_scalar_powers<float, qor_zem_kernel_sPow_ttab, qor_zem_kernel_sPowx_ttab>();
+}
+
+TEST(Powers, RaiseInvalidOnlyWhereTheyAreUndefined) {
+  const double a[] = {2, 0.5, 1e-310, inf, 0}, b[] = {1000, 1010, 0.5, 2, 3};
+  double r;
+  for (int i = 0; i < 5; ++i) {
+    std::feclearexcept(FE_ALL_EXCEPT);
+    _zemdPowr(1, &a[i], &b[i], &r);
+    EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << a[i] << "^" << b[i];
+  }
+  _zemdPowr(1, &a[4], &a[4], &r);
+  EXPECT_TRUE(std::isnan(r) && std::fetestexcept(FE_INVALID));
 }
 
 // Results that the formulas fix to the bit.

@@ -20,8 +20,9 @@ struct AcoshFloat : Acosh<float> {
   static constexpr Environment environment = callers_environment;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto wide = widen(x), t = wide - 1.0;
-    r = narrow(precise_log1p(t + sqrt(t * (wide + 1.0))));
-    return outside(x, 0x1.000002p0f, infinity<float>);
+    // At 1 the sign of the zero would be that of the rounding.
+    r = abs(narrow(precise_log1p(t + sqrt(t * (wide + 1.0)))));
+    return outside(x, 1, infinity<float>);
   }
 };
 
@@ -49,27 +50,43 @@ struct AcoshDouble : Acosh<double> {
   static constexpr int registers = 6;
   static constexpr Environment environment = callers_environment;
 
-  QOR_INLINE static auto vector(auto x, auto& r) {
+  template <int N>
+  QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
+    const auto unusual = outside(x, 1.0625, 0x1p28);
+    if (!any(unusual)) [[likely]] {
+      r = by_root(x);
+      return unusual;
+    }
+    const auto near = x < 1.0625, large = x >= 0x1p28;
+    r = 0.0;
+    if (any(~unusual)) r = zero_where(near, by_root(min(max(x, 1.0625), 0x1p28)));
+    if (any(near & (x != 1.0))) r = select(near, near_one(max(x, 1.0)), r);
+    if (any(large)) r = select(large, precise_ln(Pair<Vec<double, N>>{x, 0.0}, 1022), r);  // ln(2 x)
+    return (x < 1.0) | not_finite(x);
+  }
+
+ private:
+  // ln(x + sqrt(x^2 - 1))
+  template <int N>
+  QOR_INLINE static Vec<double, N> by_root(Vec<double, N> x) {
     const auto [head, rest] = split(x);
     const auto leading = head * head - 1.0, more = (head + x) * rest, y = leading + more;
     const auto [s, s_low] = precise_root(Pair{y, more - (y - leading)});
     const auto root = s + s_low, root_low = s_low - (root - s);
     const auto [sum, lost] = ordered_sum(x, root);
-    r = precise_ln(Pair{sum, lost + root_low});
-    return outside(x, 1.0625, 0x1p28);
+    return precise_ln(Pair{sum, lost + root_low});
   }
-  // ln(2 x) for large x; near 1, with t = x - 1, sqrt(2 t) (1 + q(t)).
-  static auto wide(auto flagged, auto x, auto& r) {
-    const decltype(x) t = x - 1.0, zero(0.0);
-    const auto [s, s_low] = precise_root(Pair{t + t, zero});
+  // With t = x - 1, sqrt(2 t) (1 + q(t)).
+  template <int N>
+  QOR_INLINE static Vec<double, N> near_one(Vec<double, N> x) {
+    const auto t = x - 1.0;
+    const auto [s, s_low] = precise_root(Pair<Vec<double, N>>{max(t + t, 0x1p-52), 0.0});
     // q ~ acosh(1 + t)/sqrt(2 t) - 1, 0 <= t <= 1/16, error 2^-63
     const auto q =
         polynomial(t, -0.08333333333333333, 0.018749999999998292, -0.0055803571425533235, 0.0018988715016353228,
                    -0.0006991287255860877, 0.00027110225892521564, -0.00010853766920052042, 4.015927769351041e-05) *
         t;
-    const auto near = ((s + s_low) * q + s_low) + s, large = precise_ln(Pair{x, zero}, 1022);
-    r = select(flagged, select(x < 2.0, near, large), r);
-    return (x <= 1.0) | not_finite(x);
+    return zero_where(x == 1.0, ((s + s_low) * q + s_low) + s);
   }
 };
 
@@ -88,15 +105,17 @@ struct AcoshStrided : Acosh<T> {
   static constexpr float ulp = 0.9;
   static constexpr double worst = sizeof(T) == 4 ? 0x1.52c5a6p+1 : 0x1.b21b13148b649p+0;
 
-  QOR_INLINE static auto vector(auto x, auto& r) {
+  QOR_INLINE static auto vector(auto of, auto& r) {
+    // Of others, the root would raise flags; from 2^30 on, nothing depends on it.
+    const auto x = min(max(of, 1 + std::numeric_limits<T>::epsilon()), T(0x1p30));
     // x^2 - 1 = (x - 1) (x + 1)
     constexpr int cut = sizeof(T) == 4 ? 12 : 27;
     const auto minus = x - T(1), plus = x + T(1), plus_lost = (x - plus) + T(1);
     const auto minus_head = without_last<cut>(minus), plus_head = without_last<cut>(plus);
     const auto rest = plus_head * (minus - minus_head) + ((plus - plus_head) + plus_lost) * minus;
     const auto [s, s_low] = root(ordered_sum(minus_head * plus_head, rest), [](auto e) { return fitted_series(e); });
-    r = ln_one_plus(ordered_sum(minus + s, s_low), x);
-    return (x <= T(1)) | not_finite(x);
+    r = ln_one_plus(ordered_sum(minus + s, s_low), of);
+    return (of <= T(1)) | not_finite(of);
   }
   static int lane(T x, T& r) {
     const int status = Acosh<T>::lane(x, r);

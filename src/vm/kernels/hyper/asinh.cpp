@@ -9,6 +9,10 @@ struct Asinh : Kernel<T> {
   static constexpr float ulp = 0.75;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
+    if (all_zero(x)) {
+      r = sign_of(x);
+      return x != T(0);
+    }
     constexpr int cut = sizeof(T) == 4 ? 13 : 27;
     constexpr T series_below = sizeof(T) == 4 ? T(0x1p-4) : T(0x1p-9);
     // x^2 = square + rest
@@ -34,11 +38,16 @@ struct AsinhFloat : Asinh<float> {
   static constexpr float ulp = 0.501;
   static constexpr Environment environment = callers_environment;
   QOR_INLINE static auto vector(auto x, auto& r) {
+    if (all_zero(x)) {
+      r = sign_of(x);
+      return x != 0.0f;
+    }
     const auto size = widen(abs(x)), square = size * size;
     // 1 + w has no room for a tiny w when it is rounded upwards.
     const auto series = size - size * square * (1 / 6.);
     const auto log = precise_log1p(size + square / (sqrt(square + 1.0) + 1.0));
-    r = copysign(narrow(select(size < 0x1p-12, series, log)), x);
+    // Rounded with its sign, since the caller may round downwards.
+    r = narrow(copysign(select(size < 0x1p-12, series, log), widen(x)));
     return not_finite(x);
   }
 };

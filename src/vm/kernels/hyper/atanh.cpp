@@ -23,6 +23,10 @@ struct Atanh : Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.6f : 0.75f;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
+    if (all_zero(x)) {
+      r = sign_of(x);
+      return x != T(0);
+    }
     const auto [leading, rest] = quotient(abs(x));
     const auto q = ordered_sum(leading, rest);
     const auto sum = short_one_plus(q.high);

@@ -2,6 +2,7 @@
 #pragma once
 #include <tables/hyper.hpp>
 
+#include "vm/kernels/shared/everywhere.hpp"
 #include "vm/kernels/shared/log1p.hpp"
 
 namespace qor::vm {

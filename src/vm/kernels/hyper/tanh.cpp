@@ -4,6 +4,7 @@
 
 #include "vm/frame/kernel.hpp"
 #include "vm/kernels/shared/double_double.hpp"
+#include "vm/kernels/shared/everywhere.hpp"
 #include "vm/tables/hyperbolic_fit.hpp"
 
 namespace qor::vm {
@@ -46,6 +47,12 @@ struct TanhDouble : Tanh<double> {
   template <int N>
   QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
     const auto size = abs(x);
+    // Below, the products lose digits; beyond, the result is 1.
+    if (everywhere(size, [](auto some) { return outside(some, 0x1p-512, 20); })) {
+      const auto tiny = min(size, 0x1p-512);
+      r = select(size < 1.0, (tiny + 1.0) * tiny, 1.0) | sign_of(x);
+      return not_finite(x);
+    }
     const auto [low, high, slope, c2, c3, c4, c5, c6, c7, c8, c9, c10, minus_middle, unused] =
         gather_rows(tables::tanh_decics, piece<3, 59>(size));
     const auto t = size + minus_middle;
@@ -57,7 +64,7 @@ struct TanhDouble : Tanh<double> {
     const auto product_low = (t_high * slope_low + (t_low * slope_high + slope_low * t_low)) + rest;
     const auto [sum, lost] = exact_sum(high, product);
     r = ((lost + product_low) + sum) | sign_of(x);
-    return outside(abs(x), 0x1p-512, std::numeric_limits<double>::infinity());  // below, the products lose digits
+    return outside(size, 0x1p-512, infinity<double>) & (x != 0.0);
   }
 };
 

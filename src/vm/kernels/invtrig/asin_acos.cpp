@@ -3,6 +3,7 @@
 // Near zero by the series asin s = s + s q(s^2). From |x| = 1/2 on by half the angle, with t = (1 - |x|) / 2:
 // asin |x| = pi/2 - 2 asin sqrt(t) and acos |x| = 2 asin sqrt(t).
 #include "vm/frame/kernel.hpp"
+#include "vm/kernels/shared/everywhere.hpp"
 
 namespace qor::vm {
 namespace {
@@ -126,6 +127,11 @@ struct Arc : Kernel<T> {
     return no_number ? ZEM_OK : ZEM_DOMAIN;
   }
   QOR_INLINE static auto outside(auto x) { return above(abs(x), T(1)); }
+  // Whether all are so small that the first term of each series is the result. In floats their squares would be
+  // subnormal, which takes the processor long.
+  QOR_INLINE static bool all_tiny(auto x) {
+    return everywhere(x, [](auto some) { return abs(some) < (sizeof(T) == 4 ? T(0x1p-30) : T(0x1p-60)); });
+  }
 };
 
 template <class T>
@@ -134,6 +140,10 @@ struct Asin : Arc<T> {
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     using P = Precision<T>;
+    if (sizeof(T) == 4 && Arc<T>::all_tiny(x)) {
+      r = (x + x) * T(0.5);  // zero for a subnormal number that counts as zero
+      return Arc<T>::outside(x);
+    }
     const Reduced s(x);
     const auto [root, rest] = s.root();
     const auto high = P::half_pi - root;
@@ -150,6 +160,10 @@ struct Acos : Arc<T> {
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     using P = Precision<T>;
+    if (sizeof(T) == 4 && Arc<T>::all_tiny(x)) {
+      r = P::half_pi;
+      return Arc<T>::outside(x);
+    }
     const Reduced s(x);
     const auto [root, far_rest] = s.root();
     const auto v = select(s.near, -s.size, root), rest = zero_where(s.near, far_rest);
@@ -166,6 +180,12 @@ struct Asinpi : Arc<T> {
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     using P = Precision<T>;
+    if (Arc<T>::all_tiny(x)) {
+      const auto v = abs(x) * T(0x1p64), v_high = P::head(v);
+      const auto value = (v * P::inverse_pi_sine + (v - v_high) * P::inverse_pi) + v_high * P::inverse_pi;
+      r = change_sign(value * T(0x1p-64), x);
+      return Arc<T>::outside(x);
+    }
     const Reduced s(x);
     const auto [root, rest] = s.root();
     const auto v = select(s.near, s.size * T(0x1p64), root), v_high = P::head(v);
@@ -186,6 +206,10 @@ struct Acospi : Arc<T> {
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     using P = Precision<T>;
+    if (Arc<T>::all_tiny(x)) {
+      r = T(0.5);
+      return Arc<T>::outside(x);
+    }
     const Reduced s(x);
     const auto [root, far_rest] = s.root();
     const auto v = select(s.near, -s.size, root), v_high = P::head(v), rest = zero_where(s.near, far_rest);

@@ -5,8 +5,74 @@
 #include <tables/pow.hpp>
 
 #include "vm/kernels/explog/log.hpp"
+#include "vm/kernels/shared/double_double.hpp"
 
 namespace qor::vm {
+
+// b log2 a in two parts.
+template <int N>
+QOR_INLINE Pair<Vec<double, N>> exponent_in_pairs(Vec<double, N> a, Vec<double, N> b) {
+  using Integers = Vec<std::uint64_t, N>;
+  constexpr double log2_e = 0x1.715474p0;
+  // a = 2^k m', with m' near 1: significands from 1.5 on count as half of the next power
+  const Integers bits = as<std::uint64_t>(a);
+  const auto row = (((bits >> 41) & 0x7FF) + 1) >> 1;
+  const auto field = ((bits + (std::uint64_t{0x80200} << 32)) >> 52) | std::bit_cast<std::uint64_t>(0x1p52);
+  const auto k = as<double>(field) - (0x1p52 + 1023);
+  const auto m = as<double>((bits & 0x000FFFFFFFFFFFFF) | 0x3FF0000000000000);
+  // m r = product + rest, exactly
+  const auto r = gather(tables::pow_reciprocal, row);
+  const auto m_high = head(m), m_low = m - m_high;
+  const auto product = r * m, rest = m_low * r + (m_high * r - product);
+  // log2 a = logarithm + logarithm_low
+  const auto [table_high, table_low] = gather_pairs(tables::pow_log2, row);
+  const auto near = product - log2_e, sum0 = k + table_high, sum = near + sum0, sum_lost = (sum0 - sum) + near;
+  const auto h = sum + rest, low0 = (((sum - h) + rest) + sum_lost) + table_low;
+  const auto t = rest + near;
+  // t + p ~ log2(1 + t/0x1.715474p0), |t| <= 0.0015, error 2^-71
+  const auto p = polynomial(t, 9.597935033233511e-08, -0.3465736568077919, 0.16015105075297303, -0.08325619496470672,
+                            0.04616704187202374, -0.026667131649815552) *
+                 t;
+  const auto low = p + low0, logarithm = h + low, logarithm_low = (h - logarithm) + low;
+  const auto l_high = head(logarithm), l_low = logarithm - l_high, b_high = head(b), b_low = b - b_high;
+  const auto cross = b_low * l_high + (l_low * b_high + b_low * l_low);
+  return {b_high * l_high, logarithm_low * b + cross};
+}
+
+// 2^z = 2^(n/128) 2^x for a z in two parts.
+template <int N>
+struct ReducedExponent {
+  Vec<std::uint64_t, N> row;  // n modulo 128
+  Vec<double, N> scale, x;
+
+  QOR_INLINE explicit ReducedExponent(Pair<Vec<double, N>> z) {
+    constexpr double shifter = 0x1.8p45;
+    const auto shifted = z.high + shifter;
+    const auto n = as<std::uint64_t>(shifted);
+    row = n & 127;
+    scale = as<double>(((n << 45) & 0xFFF0000000000000) + 0x3FF0000000000000);
+    x = z.low + (z.high - (shifted - shifter));
+  }
+};
+
+// c1 x + c2 x^2 + c3 x^3 + c4 x^4 + c5 x^5 ~ exp2(x) - 1, |x| <= 1/256, error 2^-60
+inline constexpr double c1 = 0.6931471805599453, c2 = 0.2402265069591007, c3 = 0.055504108664821576,
+                        c4 = 0.009618129107628477, c5 = 0.0013333558146428443;
+
+// 2^z = (high + rest) scale.
+template <int N>
+struct Unrounded {
+  Vec<double, N> high, rest, scale;
+
+  QOR_INLINE explicit Unrounded(Pair<Vec<double, N>> z) {
+    const ReducedExponent<N> e(z);
+    const auto [e_high, e_low] = gather_pairs(tables::pow_exp2, e.row);
+    const auto x = e.x, x2 = x * x, middle = (x * c3 + c2) * x2, last = (x * c5 + c4) * (x2 * x2);
+    high = e_high;
+    rest = (x * c1) * e_high + (middle * e_high + (last * e_high + e_low));
+    scale = e.scale;
+  }
+};
 
 // Double, with the logarithm and the product in two parts. `limit` is where |b log2 a| becomes too large.
 template <bool high_accuracy, double limit>
@@ -15,64 +81,41 @@ struct PowerInPairs : Kernel<double> {
   static constexpr double worst[] = {1.0004962191552611, -1393138.869};
 
   template <int N>
-  QOR_INLINE static auto value(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& result) {
-    using Integers = Vec<std::uint64_t, N>;
-    constexpr double log2_e = 0x1.715474p0;
-    // a = 2^k m', with m' near 1: significands from 1.5 on count as half of the next power
-    const Integers bits = as<std::uint64_t>(a);
-    const auto row = (((bits >> 41) & 0x7FF) + 1) >> 1;
-    const auto field = ((bits + (std::uint64_t{0x80200} << 32)) >> 52) | std::bit_cast<std::uint64_t>(0x1p52);
-    const auto k = as<double>(field) - (0x1p52 + 1023);
-    const auto m = as<double>((bits & 0x000FFFFFFFFFFFFF) | 0x3FF0000000000000);
-    // m r = product + rest, exactly
-    const auto r = gather(tables::pow_reciprocal, row);
-    const auto m_high = head(m), m_low = m - m_high;
-    const auto product = r * m, rest = m_low * r + (m_high * r - product);
-    // log2 a = logarithm + logarithm_low
-    const auto [table_high, table_low] = gather_pairs(tables::pow_log2, row);
-    const auto near = product - log2_e, sum0 = k + table_high, sum = near + sum0, sum_lost = (sum0 - sum) + near;
-    const auto h = sum + rest, low0 = (((sum - h) + rest) + sum_lost) + table_low;
-    const auto t = rest + near;
-    // t + p ~ log2(1 + t/0x1.715474p0), |t| <= 0.0015, error 2^-71
-    const auto p = polynomial(t, 9.597935033233511e-08, -0.3465736568077919, 0.16015105075297303, -0.08325619496072671,
-                              0.04616704187202374, -0.026667131649815552) *
-                   t;
-    const auto low = p + low0, logarithm = h + low, logarithm_low = (h - logarithm) + low;
-    // b log2 a = z + z_low
-    const auto l_high = head(logarithm), l_low = logarithm - l_high, b_high = head(b), b_low = b - b_high;
-    const auto cross = b_low * l_high + (l_low * b_high + b_low * l_low);
-    const auto z = b_high * l_high, z_low = logarithm_low * b + cross;
-    // 2^z = 2^(n/128) 2^x
-    constexpr double shifter = 0x1.8p45;
-    const auto shifted = z + shifter, x = z_low + (z - (shifted - shifter));
-    const Integers n = as<std::uint64_t>(shifted);
-    const auto scale = as<double>(((n << 45) & 0xFFF0000000000000) + 0x3FF0000000000000);
-    // c1 x + c2 x^2 + c3 x^3 + c4 x^4 + c5 x^5 ~ exp2(x) - 1, |x| <= 1/256, error 2^-60
-    constexpr double c1 = 0.6931471805599453, c2 = 0.2402265069591007, c3 = 0.055504108664821576,
-                     c4 = 0.009618129107628477, c5 = 0.0013333558146428443;
+  QOR_INLINE static auto value(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& r) {
+    return value(a, b, exponent_in_pairs(a, b), r);
+  }
+  // The same for those who know z = b log2 a.
+  template <int N>
+  QOR_INLINE static auto value(Vec<double, N> a, Vec<double, N> b, Pair<Vec<double, N>> z, Vec<double, N>& r) {
     if constexpr (high_accuracy) {
-      const auto [e_high, e_low] = gather_pairs(tables::pow_exp2, n & 127);
-      const auto x2 = x * x, middle = (x * c3 + c2) * x2, last = (x * c5 + c4) * (x2 * x2);
-      result = (((x * c1) * e_high + (middle * e_high + (last * e_high + e_low))) + e_high) * scale;
+      const Unrounded<N> power(z);
+      r = (power.rest + power.high) * power.scale;
     } else {
-      const auto power = gather_pairs(tables::pow_exp2, n & 127).first * scale;
-      result = polynomial(x, c1, c2, c3, c4, c5) * (x * power) + power;
+      const ReducedExponent<N> e(z);
+      const auto power = gather_pairs(tables::pow_exp2, e.row).first * e.scale;
+      r = polynomial(e.x, c1, c2, c3, c4, c5) * (e.x * power) + power;
     }
-    return outside(a, std::numeric_limits<double>::min(), std::numeric_limits<double>::infinity()) |
-           outside(abs(b), 0, 0x1p1017) | outside(abs(z), 0, limit);
+    return outside(a, std::numeric_limits<double>::min(), infinity<double>) | outside(abs(b), 0, 0x1p1017) |
+           outside(abs(z.high), 0, limit);
   }
 };
 
-// e^(b ln a) in double with one number for each step: 26 digits, enough for floats and for fast doubles.
+// ln a for a > 0 with an absolute error of 2^-49 or, without `quartic`, 2^-40.
 template <bool quartic, int N>
-QOR_INLINE Vec<double, N> power_by_estimate(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& z) {
-  constexpr double shifter = integer_shifter<double>;
+QOR_INLINE Vec<double, N> ln_by_estimate(Vec<double, N> a) {
   const auto [u, row, r] = multiply<512, 0>(a, 0x1p-10, 1.0);
   // u + c2 u^2 + c3 u^3 - c4 u^4 ~ log(1 + u), |u| <= 0.0014, error 2^-49
   constexpr double c2 = -0.49999999999988803, c3 = 0.33333333333308374, c4 = 0.2500003054940248;
   const auto q = quartic ? (c3 - u * c4) * u + c2 : u * c3 + c2;
   const auto p = (u * u) * q + u;
-  z = ((p + gather(tables::ln_folded, row)) + folded_exponent(a, r) * 0.6931471805599453) * b;
+  return (p + gather(tables::ln_folded, row)) + folded_exponent(a, r) * 0.6931471805599453;
+}
+
+// e^(b ln a) in double with one number for each step: 26 digits, enough for floats and for fast doubles.
+template <bool quartic, int N>
+QOR_INLINE Vec<double, N> power_by_estimate(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& z) {
+  constexpr double shifter = integer_shifter<double>;
+  z = ln_by_estimate<quartic>(a) * b;
   // 2^(t/2048) on a straight line between two entries
   const auto t = z * 2954.639443740597, shifted = (t - 0.5) + shifter, part = t - (shifted - shifter);
   const auto index = as<std::uint64_t>(shifted);

@@ -1,6 +1,5 @@
 // a^b for two arrays: Pow and Powr, which share their formulas and differ in what is left over.
-#include "vm/kernels/pow/formulas.hpp"
-#include "vm/kernels/pow/scalar.hpp"
+#include "vm/kernels/pow/signs.hpp"
 
 namespace qor::vm {
 namespace {
@@ -9,7 +8,14 @@ template <class Formula, Rules rules>
 struct Power : Formula {
   using In = typename Formula::In;
 
-  QOR_INLINE static auto vector(auto a, auto b, auto& r) { return Formula::value(a, b, r); }
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
+    if constexpr (rules == Rules::pow) {
+      if (any(a <= In(0))) [[unlikely]]
+        return with_signs<rules, Formula>(a, b, r);
+    }
+    return Formula::value(a, b, r);
+  }
+  static constexpr int wide_registers = Formula::registers;
   static int lane(In a, In b, In& r) { return power_lane<rules>(a, b, r); }
 };
 

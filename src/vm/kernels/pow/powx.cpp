@@ -1,6 +1,5 @@
 // a^b for an array and one exponent. Many exponents have a function of their own, which then does the work.
-#include "vm/kernels/pow/formulas.hpp"
-#include "vm/kernels/pow/scalar.hpp"
+#include "vm/kernels/pow/signs.hpp"
 
 namespace qor::vm {
 namespace {
@@ -11,7 +10,13 @@ struct PowerOfArray : Formula {
   In exponent;
 
   explicit PowerOfArray(In exponent) : exponent(exponent) {}
-  QOR_INLINE auto vector(auto a, auto& r) const { return Formula::value(a, decltype(a)(exponent), r); }
+  QOR_INLINE auto vector(auto a, auto& r) const {
+    const decltype(a) b(exponent);
+    if (any(a <= In(0))) [[unlikely]]
+      return with_signs<Rules::powx, Formula>(a, b, r);
+    return Formula::value(a, b, r);
+  }
+  static constexpr int wide_registers = Formula::registers;
   int lane(In a, In& r) const { return power_lane<Rules::powx>(a, exponent, r); }
 };
 

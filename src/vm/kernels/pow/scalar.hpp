@@ -6,6 +6,7 @@
 #include <tables/pow.hpp>
 
 #include "vm/frame/kernel.hpp"
+#include "vm/kernels/shared/double_double.hpp"
 
 namespace qor::vm {
 
@@ -29,7 +30,7 @@ struct Constants<double> {
   static constexpr auto &r1 = tables::pow_stage1, &r2 = tables::pow_stage2, &r3 = tables::pow_stage3;
   static constexpr auto &log1 = tables::pow_log_stage1, &log2 = tables::pow_log_stage2, &log3 = tables::pow_log_stage3;
   static constexpr auto& exp2 = tables::pow_exp2;
-  static constexpr double log2_e = 0x1.715474p0, splitter = 0x1p27 + 1, shifter = 0x1.8p45, scale = 0x1p200;
+  static constexpr double log2_e = 0x1.715474p0, shifter = 0x1.8p45, scale = 0x1p200;
   static constexpr int scale_exponent = 200, too_large = 2056, too_small = 1985;
   static constexpr int nearly_normal = -1032, least = -1084;
   // v + beyond_linear(v) ~ log2(1 + v/0x1.715474p0), |v| <= 0.00003, error 2^-79
@@ -55,7 +56,7 @@ struct Constants<float> {
   static constexpr auto &log1 = tables::powf_log_stage1, &log2 = tables::powf_log_stage2,
                         &log3 = tables::powf_log_stage3;
   static constexpr auto& exp2 = tables::powf_exp2;
-  static constexpr float log2_e = 0x1.71p0f, splitter = 4097, shifter = 98304, scale = 0x1p64f;
+  static constexpr float log2_e = 0x1.71p0f, shifter = 98304, scale = 0x1p64f;
   static constexpr int scale_exponent = 64, too_large = 264, too_small = 193;
   static constexpr int nearly_normal = -136, least = -159;
   // v + beyond_linear(v) ~ log2(1 + v/0x1.71p0), |v| <= 0.002, error 2^-43
@@ -65,17 +66,6 @@ struct Constants<float> {
   // exp2_less_one(r) ~ exp2(r) - 1, |r| <= 1/256, error 2^-36
   static float exp2_less_one(float r) {
     return polynomial(r, 0.6931471824645996f, 0.24022650718688965f, 0.05550410971045494f) * r;
-  }
-};
-
-// A number as two with half the digits each.
-template <class T>
-struct Halves {
-  T high, low;
-  explicit Halves(T v) {
-    const T t = v * Constants<T>::splitter;
-    high = t - (t - v);
-    low = v - high;
   }
 };
 
@@ -131,7 +121,7 @@ Result<T> positive(T x, T y) {
   }
   if (size < C::too_small) return {1 + tiny, ZEM_OK};
 
-  const Halves<T> mh(m), rh(r);
+  const Pair<T> mh = split(m), rh = split(r);
   const T e = mh.low * rh.low + (mh.high * rh.low + (rh.high * mh.low + (mh.high * rh.high - w3)));
   const T p = C::beyond_linear(u + e), t2 = t + p, t2_lost = (t - t2) + p;
   low += e + t_lost;
@@ -139,7 +129,7 @@ Result<T> positive(T x, T y) {
   low = t2_lost + ((t2 - high) + low);
 
   // y log2 x = n/128 + rest
-  const Halves<T> h(high), yh(y);
+  const Pair<T> h = split(high), yh = split(y);
   T product = h.high * yh.high, tail;
   if constexpr (sizeof(T) == 4 && rules != Rules::powr) {
     const T cross = yh.high * h.low + h.high * yh.low, total = product + cross;
@@ -166,7 +156,7 @@ Result<T> positive(T x, T y) {
   const T scale = power_of_two<T>(whole + C::scale_exponent), back = 1 / C::scale;
   if (result_exponent < C::nearly_normal) return {value * scale * back, ZEM_UNDERFLOW};
   const T value_low = sizeof(T) == 8 ? head + (table_high - value) : (table_high - value) + head;
-  const Halves<T> v(value);
+  const Pair<T> v = split(value);
   if constexpr (rules == Rules::pow) return {((value_low + v.low) * scale + v.high * scale) * back, ZEM_OK};
   return {v.high * scale * back + (value_low + v.low) * scale * back, ZEM_OK};
 }
@@ -180,7 +170,6 @@ T quiet_division_by_zero(T x) {
 // The rules of C's pow. Only Pow reports an overflow.
 template <class T, Rules rules>
 int any(T x, T y, T& r) {
-  constexpr T infinity = std::numeric_limits<T>::infinity();
   // A subnormal number that counts as zero is one.
   if (x == 0) x = std::copysign(T(0), x);
   if (y == 0) y = std::copysign(T(0), y);
@@ -205,7 +194,7 @@ int any(T x, T y, T& r) {
   }
   if (std::isinf(x) || std::isinf(y)) {
     const bool grows = (std::abs(x) > 1) == (y > 0);
-    r = grows ? sign * infinity : sign * 0;
+    r = grows ? sign * infinity<T> : sign * 0;
     return ZEM_OK;
   }
   if (x < 0 && !integer) {
@@ -221,23 +210,27 @@ int powr(T x, T y, T& r) {
   if (x == 0) x = std::copysign(T(0), x);
   if (y == 0) y = std::copysign(T(0), y);
   const bool zero = x == 0, no_y = std::isnan(y);
-  r = quiet_division_by_zero(T(0));
-  if (std::isnan(x) || (y == 0 && (zero || x == std::numeric_limits<T>::infinity()))) return ZEM_OK;
+  const auto undefined = [&](int status) {
+    r = quiet_division_by_zero(T(0));
+    return status;
+  };
+  if (std::isnan(x) || (y == 0 && (zero || x == infinity<T>))) return undefined(ZEM_OK);
   if (zero && !no_y) {
     r = y > 0 ? 0 : quiet_division_by_zero(T(1));
     return ZEM_OK;
   }
   if (x == 1) {
-    if (std::isfinite(y)) r = 1;
+    if (!std::isfinite(y)) return undefined(ZEM_OK);
+    r = 1;
     return ZEM_OK;
   }
-  if (std::signbit(x)) return ZEM_DOMAIN;
+  if (std::signbit(x)) return undefined(ZEM_DOMAIN);
   if (y == 0) {
     r = 1;
   } else if (no_y) {
     r = x + y;
   } else if (std::isinf(x) || std::isinf(y)) {
-    r = (x > 1) == (y > 0) ? std::numeric_limits<T>::infinity() : 0;
+    r = (x > 1) == (y > 0) ? infinity<T> : 0;
   } else {
     const Result<T> result = positive<T, Rules::powr>(x, y);
     r = result.value;
@@ -261,6 +254,14 @@ int power_lane(T x, T y, T& r) {
   } else {
     return power::any<T, rules>(x, y, r);
   }
+}
+
+// Out of line, since loops call it now and then.
+template <Rules rules, class T>
+[[gnu::noinline, gnu::cold]] T scalar_power(T x, T y) {
+  T r;
+  power_lane<rules>(x, y, r);
+  return r;
 }
 
 }  // namespace qor::vm

@@ -1,4 +1,4 @@
-// Sums and parts of numbers without a rounding error, as a high and a low part. T is double, or a vector of doubles.
+// Sums and parts of numbers without a rounding error, as a high and a low part. T is a number or a vector.
 #pragma once
 #include "vm/frame/lanes.hpp"
 
@@ -9,10 +9,17 @@ struct Pair {
   T high, low;
 };
 
-// x as two halves of at most 26 bits each, so that products of halves are exact. For |x| < 2^996.
+// A one behind half of the digits.
+template <class T>
+inline constexpr T splitter = sizeof(T) == 4 ? T(0x1.001p12) : T(0x1.0000002p27);
+template <class T, int N>
+inline constexpr T splitter<Vec<T, N>> = splitter<T>;
+
+// x as two halves of at most 26 bits each (12 of a float), so that products of halves are exact. For |x| < 2^996
+// (2^115).
 template <class T>
 QOR_INLINE Pair<T> split(T x) {
-  const T scaled = x * 0x1.0000002p27, high = scaled - (scaled - x);
+  const T scaled = x * splitter<T>, high = scaled - (scaled - x);
   return {high, x - high};
 }
 
