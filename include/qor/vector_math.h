@@ -1,17 +1,17 @@
-/* Vector math: a function of every element of an array.
+/* Vector math: a function of every element of an array. The results may take the place of an argument: r may be x.
 
-     double a[1000], r[1000];
-     _zemdExp(1000, a, r);                    r[i] = exp(a[i]), correct to nearly the last bit
-     _zemdExpI(500, a, 2, r, 1);              every second element of a: an increment behind each array
+     #include <qor/vector_math.h>
+     #include <stdio.h>
+     int main(void) {
+       double x[3] = {0, 0.5, 1}, r[3];
+       _zemdExp(3, x, r);                       // or with an increment behind each array: _zemdExpI(3, x, 1, r, 1)
+       printf("%g %g\n", r[1], r[2]);
+     }
+     1.64872 2.71828
 
-   A function <t><F> (dExp: t = d, F = Exp) has these entry points; <t> is s float, d double, c complex float, z complex
-   double:
-
-     _zem<t><F>, _zem<t><F>_HA                high accuracy: about half a unit in the last place
-     _zem<t><F>_21 (s, c), _50 (d, z)         low accuracy: the last one or two bits may be wrong
-     _zem<t><F>_11 (s, c), _26 (d, z)         enhanced performance: about half of the bits are right
-
-   vector_math_functions.def lists the functions. Behind an entry point stands one slot of the function's dispatch table
+   _zem<t><F>, also _zem<t><F>_HA, is right to about half a unit in the last place; <t> is s float, d double, c complex
+   float, z complex double, <F> a function of vector_math_functions.def. _zem<t><F>_21 (s, c) and _50 (d, z) may be wrong
+   in the last one or two bits, _11 and _26 in the lower half. Behind each stands a slot of the function's dispatch table
    qor_zem_kernel_<t><F>_ttab (0 LA, 1 HA, 2 EP), which can be called directly. */
 #ifndef QOR_VECTOR_MATH_H
 #define QOR_VECTOR_MATH_H
@@ -32,10 +32,10 @@ typedef double _Complex ZemComplexDouble;
 enum { ZEM_OK = 0, ZEM_DOMAIN = 1, ZEM_SINGULARITY = 2, ZEM_OVERFLOW = 3, ZEM_UNDERFLOW = 4 };
 
 /* The mode word of a thread. Setting a mode replaces the fields that are not zero in it and keeps the others. A thread's
-   first mode comes from the environment variable QOR_ZEM_MODE, for example "ZEM_EP,ZEM_ERRMODE_STDERR"; without it the
-   mode is ZEM_HA | ZEM_ERRMODE_DEFAULT. */
+   first mode comes from the environment variable QOR_ZEM_MODE, for example "ZEM_EP,ZEM_ERRMODE_STDERR"; without it, or
+   with a wrong word or a space in it, the mode is ZEM_HA | ZEM_ERRMODE_DEFAULT. */
 enum {
-  /* accuracy, for those who choose a table's slot by it */
+  /* accuracy, for those who choose a table's slot by it; an entry point has its own, whatever the mode */
   ZEM_LA = 0x1,
   ZEM_HA = 0x2,
   ZEM_EP = 0x3,
@@ -63,7 +63,7 @@ typedef struct ZemErrorContext {
   int32_t index;
   double arg1, arg2; /* real parts; arg2 equals arg1 for functions of one argument */
   double res1, res2;
-  char name[64];
+  char name[64]; /* as messages have it: "vdLn" for _zemdLn */
   int32_t name_length;
   double arg1_im, arg2_im, res1_im, res2_im;
 } ZemErrorContext;
