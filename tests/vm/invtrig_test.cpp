@@ -142,6 +142,8 @@ TEST(Atan2, IsAccurate) {
   // Differences of tiny arguments must not be flushed.
   const FlushToZero mode;
   ACCURACY2(dAtan2, atan2(x, y), {0x1p-1020, 0x1p-1010}, {0x1p-1020, 0x1p-1010});
+  ACCURACY2(dAtan2, atan2(x, y), {0x1.bcab29da0e947p-54, 0x1.bcab29da0e957p-54},
+            {0x1.bc41f4d2294b8p-54, 0x1.bc41f4d2294c8p-54});
   ACCURACY2(sAtan2, atan2(x, y), {0x1p-124, 0x1p-115}, {0x1p-124, 0x1p-115});
 }
 

@@ -47,6 +47,7 @@ QOR_INLINE Pair<Vec<double, N>> precise_root(Pair<Vec<double, N>> a) {
 
 struct AcoshDouble : Acosh<double> {
   static constexpr float ulp = 0.52;
+  static constexpr double worst = 0x1.0f404cff09c12p+0;
   static constexpr int registers = 6;
   static constexpr Environment environment = callers_environment;
 

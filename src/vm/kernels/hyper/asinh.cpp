@@ -6,7 +6,8 @@ namespace {
 
 template <class T>
 struct Asinh : Kernel<T> {
-  static constexpr float ulp = 0.75;
+  static constexpr float ulp = sizeof(T) == 4 ? 0.75f : 0.8f;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.6ccf7ap-4 : 0x1.0000059776526p-9;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     if (all_zero(x)) {

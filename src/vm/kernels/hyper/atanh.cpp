@@ -21,6 +21,7 @@ QOR_INLINE Pair<Vec<T, N>> quotient(Vec<T, N> size) {
 template <class T>
 struct Atanh : Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.6f : 0.75f;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.e65688p-11 : 0x1.f6cc43a225d4dp-13;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     if (all_zero(x)) {
@@ -60,7 +61,8 @@ QOR_INLINE V short_ln(Pair<V> sum, Combine combine) {
 }
 
 struct AtanhDoubleLow : Atanh<double> {
-  static constexpr float ulp = 3.3;
+  static constexpr float ulp = 3.5;
+  static constexpr double worst = 0x1.ffe33ea86223ap-13;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [leading, rest] = quotient(abs(x));
     const auto logarithm = short_ln(short_one_plus(leading + rest), [](auto u, auto minus_ln_r, auto k_ln2) {
@@ -72,6 +74,7 @@ struct AtanhDoubleLow : Atanh<double> {
 
 struct AtanhDoubleFast : Atanh<double> {
   static constexpr float ulp = 3e5;
+  static constexpr double worst = 0x1.ffde14a4357ffp-13;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [leading, rest] = quotient(abs(x));
     const auto logarithm = short_ln(exact_one_plus(leading + rest), [](auto u, auto minus_ln_r, auto k_ln2) {

@@ -10,6 +10,7 @@ struct CoshDouble : CoshSinh<double, false> {
 
 struct CoshDoubleHigh : CoshDouble {
   static constexpr float ulp = 0.8;
+  static constexpr double worst = -0x1.4da4484afe3dcp-11;
   template <int N>
   QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
     const ReducedByLn2<7, N> s(x);
@@ -27,6 +28,7 @@ struct CoshDoubleHigh : CoshDouble {
 
 struct CoshDoubleLow : CoshDouble {
   static constexpr float ulp = 1.6;
+  static constexpr double worst = 0x1.7f93a58ad488bp+2;
   template <int N>
   QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
     const ReducedByLn2<8, N> s(x);

@@ -55,6 +55,7 @@ QOR_INLINE auto by_powers(V x, V& r, Combine combine) {
 template <bool odd>
 struct CoshSinhFloatLow : CoshSinh<float, odd> {
   static constexpr float ulp = odd ? 2.1f : 1.9f;
+  static constexpr double worst = odd ? -0x1.824248p-2 : -0x1.ff53f8p+2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     return by_powers<odd>(x, r, [](auto z, auto own, auto other) {
       const auto z2 = z * z;
@@ -70,6 +71,7 @@ struct CoshSinhFloatLow : CoshSinh<float, odd> {
 template <bool odd>
 struct CoshSinhFloatFast : CoshSinh<float, odd> {
   static constexpr float ulp = odd ? 1100 : 400;
+  static constexpr double worst = odd ? 0x1.ffe598p-13 : -0x1.0e53ep+6;
   QOR_INLINE static auto vector(auto x, auto& r) {
     return by_powers<odd>(x, r, [](auto z, auto own, auto other) {
       const auto z2 = z * z;
@@ -85,6 +87,7 @@ struct CoshSinhFloatFast : CoshSinh<float, odd> {
 template <bool odd>
 struct CoshSinhFloatHigh : CoshSinh<float, odd> {
   static constexpr float ulp = odd ? 0.75f : 0.6f;
+  static constexpr double worst = odd ? -0x1.59b548p+0 : 0x1.62be5p+5;
   template <int N>
   QOR_INLINE static auto vector(Vec<float, N> x, Vec<float, N>& r) {
     constexpr float shifter = 0x1.8p19f;

@@ -6,6 +6,7 @@ namespace {
 
 struct SinhDoubleHigh : CoshSinh<double, true> {
   static constexpr float ulp = 0.9;
+  static constexpr double worst = 0x1.c47c5713524b9p-4;
   template <int N>
   QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
     using Reduced = ReducedByLn2<4, N>;
@@ -35,6 +36,7 @@ struct SinhDoubleHigh : CoshSinh<double, true> {
 
 struct SinhDoubleLow : CoshSinh<double, true> {
   static constexpr float ulp = 2.2;
+  static constexpr double worst = 0x1.dd8af183d583bp-9;
   template <int N>
   QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
     const ReducedByLn2<7, N> s(x);

@@ -32,6 +32,7 @@ struct Tanh : Kernel<T> {
 
 struct TanhFloat : Tanh<float> {
   static constexpr float ulp = 0.52;
+  static constexpr double worst = 0x1.33aae4p+2;
   template <int N>
   QOR_INLINE static auto vector(Vec<float, N> x, Vec<float, N>& r) {
     const auto size = widen(abs(x));
@@ -44,6 +45,7 @@ struct TanhFloat : Tanh<float> {
 
 struct TanhDouble : Tanh<double> {
   static constexpr float ulp = 0.8;
+  static constexpr double worst = 0x1.fbe17352a1074p-5;
   template <int N>
   QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
     const auto size = abs(x);

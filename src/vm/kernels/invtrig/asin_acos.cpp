@@ -137,6 +137,7 @@ struct Arc : Kernel<T> {
 template <class T>
 struct Asin : Arc<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.9f;
+  static constexpr double worst = sizeof(T) == 4 ? -0x1.0c2478p-1 : 0x1.000dfc0f0405ap-1;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     using P = Precision<T>;
@@ -157,6 +158,7 @@ struct Asin : Arc<T> {
 template <class T>
 struct Acos : Arc<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.85f;
+  static constexpr double worst = sizeof(T) == 4 ? -0x1.0fdbdep-1 : 0x1.362ee3ae0da18p-1;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     using P = Precision<T>;
@@ -177,6 +179,7 @@ struct Acos : Arc<T> {
 template <class T>
 struct Asinpi : Arc<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 1.0f;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.7f0a26p-125 : 0x1.000a99254737dp-1;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     using P = Precision<T>;
@@ -203,6 +206,7 @@ struct Asinpi : Arc<T> {
 template <class T>
 struct Acospi : Arc<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.85f;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.f66794p-2 : 0x1.fffe4dd980a53p-2;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     using P = Precision<T>;

@@ -218,7 +218,7 @@ struct Atan2pi : Angle<T, HalfTurns> {
 // The faster levels: how they divide, and their atan t for |t| <= 1.
 struct FastDouble {
   using T = double;
-  static constexpr float ulp = 3.1f;
+  static constexpr float ulp = 4.3f;  // for nearly equal parts, else 3.3
   QOR_INLINE static auto quotient(auto n, auto d) { return n / d; }
   // atan(t) ~ atan(t), 0 <= t <= 1, relative error 2^-53
   QOR_INLINE static auto atan(auto t) {
