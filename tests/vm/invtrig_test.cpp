@@ -1,7 +1,7 @@
 #include <bit>
 
 #include "support/vector_math.hpp"
-#include "vm/kernels/shared/scalar_atan2.hpp"
+#include "vm/kernels/invtrig/scalar_atan2.hpp"
 
 using namespace test;
 

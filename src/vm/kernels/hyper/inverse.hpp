@@ -68,5 +68,4 @@ QOR_INLINE Vec<double, N> precise_log1p(Vec<double, N> w) {
   return precise_ln(exact_one_plus(w));
 }
 
-// Computes in the caller's environment, whatever the mode says.
 }  // namespace qor::vm

@@ -7,8 +7,8 @@
 #include <tables/atan2.hpp>
 
 #include "vm/frame/kernel.hpp"
+#include "vm/kernels/invtrig/scalar_atan2.hpp"
 #include "vm/kernels/shared/double_double.hpp"
-#include "vm/kernels/shared/scalar_atan2.hpp"
 
 namespace qor::vm::angle {
 

@@ -1,16 +1,16 @@
-// What Cosh and Sinh share. With |x| = y + z, y the nearest multiple of ln2 on some grid,
+// The hyperbolic cosine and sine. With |x| = y + z, y the nearest multiple of ln2 on some grid,
 //   cosh |x| = cosh y cosh z + sinh y sinh z,  sinh |x| = sinh y cosh z + cosh y sinh z,
 // and both are e^|x| / 2 for large arguments.
-#pragma once
 #include <tables/hyper.hpp>
 
 #include "vm/kernels/explog/exp.hpp"
 #include "vm/tables/hyperbolic_fit.hpp"
 
 namespace qor::vm {
+namespace {
 
 // e^x / 2 for x from 80 to where it leaves the range of a double.
-inline double half_exp(double x) {
+double half_exp(double x) {
   const double shifted = x * BaseE::steps + integer_shifter<double>, n = shifted - integer_shifter<double>;
   const double p = BaseE::less_one((x - n * BaseE::step_high) - n * BaseE::step_low);
   const auto bits = std::uint32_t(std::bit_cast<std::uint64_t>(shifted));
@@ -127,4 +127,109 @@ struct ReducedByLn2 {
   QOR_INLINE V down(V a) const { return as<double>(as<std::uint64_t>(a) - exponent); }
 };
 
+struct CoshDouble : CoshSinh<double, false> {
+  QOR_INLINE static auto unusual(auto x) { return outside(abs(x), 0, 0x1.61d9ap9); }  // 707.7
+};
+
+struct CoshDoubleHigh : CoshDouble {
+  static constexpr float ulp = 0.8;
+  static constexpr double worst = -0x1.4da4484afe3dcp-11;
+  template <int N>
+  QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
+    const ReducedByLn2<7, N> s(x);
+    const auto z = s.rest(), z2 = z * z;
+    const auto [high, low, mirror, unused] = gather_rows(tables::half_exp2_mirrored_128, s.row);
+    const auto up = s.up(high), up_low = s.up(low), down = s.down(mirror);
+    // sinh ~ sinh(z), |z| <= ln2/256, error 2^-73
+    const auto sinh = ((z2 * 0.0083333338154500513 + 0.16666666666667068) * z2) * z + z;
+    // cosh ~ cosh(z) - 1, |z| <= ln2/256, error 2^-63
+    const auto cosh = (z2 * 0.041666676847894581 + 0.49999999999999067) * z2;
+    r = ((sinh * (up - down) + (cosh * (up + down) + up_low)) + down) + up;
+    return unusual(x);
+  }
+};
+
+struct CoshDoubleLow : CoshDouble {
+  static constexpr float ulp = 1.6;
+  static constexpr double worst = 0x1.7f93a58ad488bp+2;
+  template <int N>
+  QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
+    const ReducedByLn2<8, N> s(x);
+    const auto z = (s.size - s.k * 0x1.62e42fefcp-1) + s.k * 0x1.c610ca86c3899p-37, z2 = z * z;
+    const auto up = s.up(gather(tables::half_exp2_256, s.row));
+    const auto down = s.down(gather(tables::half_exp2_256, 256 - s.row)) * 0.5;
+    const auto sinh = up - down, cosh = down + up;
+    // sinh_z ~ sinh(z), |z| <= ln2/512, error 2^-57
+    const auto sinh_z = (z2 * 0.16666667931939172) * z + z;
+    // cosh_z_less_one ~ cosh(z) - 1, |z| <= ln2/512, error 2^-65
+    const auto cosh_z_less_one = (z2 * 0.041666680840909361 + 0.49999999999996786) * z2;
+    r = (cosh_z_less_one * cosh + sinh_z * sinh) + cosh;
+    return unusual(x);
+  }
+};
+
+struct SinhDoubleHigh : CoshSinh<double, true> {
+  static constexpr float ulp = 0.9;
+  static constexpr double worst = 0x1.c47c5713524b9p-4;
+  template <int N>
+  QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
+    using Reduced = ReducedByLn2<4, N>;
+    constexpr double shifter = Reduced::shifter;
+    const auto size = abs(x), nearest = size * 1.4426950408889634 + shifter;
+    // The first multiple of ln2/16 would cancel too much.
+    const Reduced s(size, select(nearest == shifter + 0x1p-4, Vec<double, N>(shifter), nearest));
+    const auto z = s.rest(), z2 = z * z;
+
+    const auto [high, low, mirror_high, mirror_low] = gather_rows(tables::half_exp2_mirrored_16, s.row);
+    const auto up = s.up(high), down = s.down(mirror_high);
+    // The mirror's low part counts as zero where its exponent would fall below the least.
+    const auto down_low = s.down(mirror_low) & as<double>(abs(mirror_low) >= as<double>(s.exponent));
+    const auto sinh_y = up - down, cosh_y = up + down;
+    const auto sinh_y_low = (s.up(low) - ((sinh_y - up) + down)) - down_low;
+
+    const auto linear = cosh_y * z;
+    // z + z sinh ~ sinh(z), |z| <= 3 ln2/32, error 2^-61
+    const auto sinh = ((z2 * 0.00019843655445827261 + 0.0083333332691419189) * z2 + 0.16666666666671864) * z2;
+    // cosh ~ cosh(z) - 1, |z| <= 3 ln2/32, error 2^-65
+    const auto cosh =
+        (((z2 * 2.4801762009559563e-05 + 0.0013888888970874393) * z2 + 0.041666666666648838) * z2 + 0.5) * z2;
+    r = (((cosh * sinh_y + (sinh * linear + sinh_y_low)) + linear) + sinh_y) | sign_of(x);
+    return outside(abs(x), 0, 0x1.4ee34p9);  // 669.8
+  }
+};
+
+struct SinhDoubleLow : CoshSinh<double, true> {
+  static constexpr float ulp = 2.2;
+  static constexpr double worst = 0x1.dd8af183d583bp-9;
+  template <int N>
+  QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
+    const ReducedByLn2<7, N> s(x);
+    const auto z = s.rest(), z2 = z * z;
+    // sinh(k ln2) is 2^k sinh(j ln2/128), and what 2^-j/128 / 2 adds.
+    const auto [part, mirror] = gather_pairs(tables::sinh_mirrored_128, s.row);
+    const auto row = s.up(part), up = s.up(mirror), down = s.down(mirror);
+    const auto sinh_y = (up - down) + row, cosh_y = (up + down) + row;
+    // sinh ~ sinh(z), |z| <= ln2/256, error 2^-76
+    const auto sinh = ((z2 * 0.008333335370815995 + 0.16666666666666199) * z2) * z + z;
+    // cosh ~ cosh(z) - 1, |z| <= ln2/256, error 2^-65
+    const auto cosh = (z2 * 0.041666680840909361 + 0.49999999999996786) * z2;
+    r = ((cosh_y * sinh + cosh * sinh_y) + sinh_y) | sign_of(x);
+    return outside(abs(x), 0, 0x1.61d9ap9);  // 707.7
+  }
+};
+
+}  // namespace
 }  // namespace qor::vm
+
+using namespace qor::vm;
+QOR_UNARY(dCosh, la, CoshDoubleLow)
+QOR_UNARY(dCosh, ha, CoshDoubleHigh)
+QOR_UNARY(dCosh, ep, CoshDoubleLow)
+QOR_UNARY(sCosh, la, CoshSinhFloatLow<false>)
+QOR_UNARY(sCosh, ha, CoshSinhFloatHigh<false>)
+QOR_UNARY(sCosh, ep, CoshSinhFloatFast<false>)
+QOR_UNARY(dSinh, la_ep, SinhDoubleLow)
+QOR_UNARY(dSinh, ha, SinhDoubleHigh)
+QOR_UNARY(sSinh, la, CoshSinhFloatLow<true>)
+QOR_UNARY(sSinh, ha, CoshSinhFloatHigh<true>)
+QOR_UNARY(sSinh, ep, CoshSinhFloatFast<true>)

@@ -1,5 +1,5 @@
 // atan t = atan c + atan((t - c) / (1 + c t)) for the breakpoint c near t = |y / x|, in pairs of doubles.
-#include "vm/kernels/shared/scalar_atan2.hpp"
+#include "vm/kernels/invtrig/scalar_atan2.hpp"
 
 #include <algorithm>
 #include <bit>
