@@ -74,7 +74,8 @@ inline int samples(int usual) {
 // claim. call(slot, r) computes contiguous results, call_strided(slot, r) every second one; show(i) tells the
 // arguments.
 template <class T>
-void compare(const std::string& name, const std::vector<Real>& wanted, auto call, auto call_strided, auto show) {
+void compare(const std::string& name, const std::string& strided_name, const std::vector<Real>& wanted, auto call,
+             auto call_strided, auto show) {
   const std::size_t n = wanted.size();
   for (int slot = 0; slot < 3; ++slot) {
     std::vector<T> r(2 * n);
@@ -95,7 +96,7 @@ void compare(const std::string& name, const std::vector<Real>& wanted, auto call
     call(slot, r.data());
     check(name, 1);
     call_strided(slot, r.data());
-    check(name + "I", 2);
+    check(strided_name, 2);
   }
 }
 
@@ -127,7 +128,7 @@ void accuracy(const char* name, Kernel* const* table, Strided* const* strided, E
     for (T x : a) wanted.push_back(exact(Real(x)));
     const int n = int(a.size());
     compare<T>(
-        name, wanted, [&](int slot, T* r) { table[slot](n, a.data(), r); },
+        name, std::string(name) + "I", wanted, [&](int slot, T* r) { table[slot](n, a.data(), r); },
         [&](int slot, T* r) { strided[slot](n, a.data(), 1, r, 2); }, [&](std::size_t i) { return hexadecimal(a[i]); });
   }
 }
@@ -147,9 +148,34 @@ void accuracy2(const char* name, Kernel* const* table, Strided* const* strided, 
   for (std::size_t i = 0; i < a.size(); ++i) wanted.push_back(exact(Real(a[i]), Real(b[i])));
   const int n = int(a.size());
   compare<T>(
-      name, wanted, [&](int slot, T* r) { table[slot](n, a.data(), b.data(), r); },
+      name, std::string(name) + "I", wanted, [&](int slot, T* r) { table[slot](n, a.data(), b.data(), r); },
       [&](int slot, T* r) { strided[slot](n, a.data(), 1, b.data(), 1, r, 2); },
       [&](std::size_t i) { return hexadecimal(a[i]) + ", " + hexadecimal(b[i]); });
+}
+
+// One of the two results; the strided form has the claim of the other.
+template <class T, class Kernel, class Strided, class Exact>
+void accuracy_of_two(const char* name, Kernel* const* table, Strided* const* strided, bool second, Exact exact,
+                     std::initializer_list<Range> ranges, Place place = Place::current()) {
+  const Row row(place, name);
+  for (const Range& range : ranges) {
+    std::vector<T> a = sample<T>(range, samples(3000));
+    for (const qor::vm::Claim& claim : known_worst(name)) a.push_back(T(claim.at[0]));
+    std::vector<Real> wanted;
+    for (T x : a) wanted.push_back(exact(Real(x)));
+    const int n = int(a.size());
+    std::vector<T> other(n);
+    T* const unused = other.data();
+    compare<T>(
+        name, name, wanted, [&](int slot, T* r) { table[slot](n, a.data(), second ? unused : r, second ? r : unused); },
+        [&](int slot, T* r) {
+          if (second)
+            strided[slot](n, a.data(), 1, unused, 1, r, 2);
+          else
+            strided[slot](n, a.data(), 1, r, 2, unused, 1);
+        },
+        [&](std::size_t i) { return hexadecimal(a[i]); });
+  }
 }
 
 }  // namespace detail
@@ -158,6 +184,14 @@ void accuracy2(const char* name, Kernel* const* table, Strided* const* strided, 
 #define ACCURACY(function, formula, ...)                                               \
   test::detail::accuracy<test::ElementOf<decltype(qor_zem_kernel_##function##_ttab)>>( \
       #function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab,  \
+      [](const Real& x) -> Real { return formula; }, {__VA_ARGS__})
+// ACCURACY_OF_TWO(function, formulas of the first and of the second result, ranges...)
+#define ACCURACY_OF_TWO(function, formula1, formula2, ...) \
+  ACCURACY_OF_ONE(function, false, formula1, __VA_ARGS__); \
+  ACCURACY_OF_ONE(function, true, formula2, __VA_ARGS__)
+#define ACCURACY_OF_ONE(function, second, formula, ...)                                       \
+  test::detail::accuracy_of_two<test::ElementOf<decltype(qor_zem_kernel_##function##_ttab)>>( \
+      #function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab, second, \
       [](const Real& x) -> Real { return formula; }, {__VA_ARGS__})
 // ACCURACY2(function, formula in the Reals x and y, range of x, range of y)
 #define ACCURACY2(function, formula, ...)                                               \

@@ -73,29 +73,21 @@ TEST(HalfTurns, TinyArguments) {
   PRODUCT(dTand, Real::pi() / 180);
 }
 
-// Both results, and in single precision those of the functions that give one.
-template <class T>
-void expect_accurate(const char* name, void (*call)(int, const T*, T*, T*), Range range) {
-  const std::vector<T> a = sample<T>(range, 3000);
-  std::vector<T> sine(a.size()), cosine(a.size());
-  call(int(a.size()), a.data(), sine.data(), cosine.data());
-  for (std::size_t i = 0; i < a.size(); ++i) {
-    const double error = std::max(ulps(sine[i], sinpi(Real(a[i]))), ulps(cosine[i], cospi(Real(a[i]))));
-    ASSERT_LE(error, claims(name).level[0].ulp) << name << std::hexfloat << " of " << a[i];
-    if constexpr (sizeof(T) == 4) {
-      T alone, other;
-      qor_zem_kernel_sSinpi_ttab[1](1, &a[i], &alone);
-      qor_zem_kernel_sCospi_ttab[1](1, &a[i], &other);
-      ASSERT_TRUE(same(sine[i], alone) && same(cosine[i], other)) << std::hexfloat << a[i];
-    }
+// In single precision the functions that give one result have the same bits.
+void expect_same_alone(Range range) {
+  for (float x : sample<float>(range, 3000)) {
+    float sine, cosine, alone, other;
+    qor_zem_kernel_sSinCospi_ttab[0](1, &x, &sine, &cosine);
+    qor_zem_kernel_sSinpi_ttab[1](1, &x, &alone);
+    qor_zem_kernel_sCospi_ttab[1](1, &x, &other);
+    ASSERT_TRUE(same(sine, alone) && same(cosine, other)) << std::hexfloat << x;
   }
 }
 TEST(HalfTurns, SineAndCosineTogether) {
-  for (Range range : {Range{-3, 3}, {-9e6, 9e6}}) {
-    expect_accurate("sSinCospi", qor_zem_kernel_sSinCospi_ttab[0], range);
-    expect_accurate("dSinCospi", qor_zem_kernel_dSinCospi_ttab[0], range);
-  }
-  expect_accurate("dSinCospi", qor_zem_kernel_dSinCospi_ttab[0], {-1e-307, 1e-307});
+  ACCURACY_OF_TWO(sSinCospi, sinpi(x), cospi(x), {-3, 3}, {-9e6, 9e6});
+  ACCURACY_OF_TWO(dSinCospi, sinpi(x), cospi(x), {-3, 3}, {-9e6, 9e6}, {-1e-307, 1e-307});
+  expect_same_alone({-3, 3});
+  expect_same_alone({-9e6, 9e6});
 
   PAIRS(sSinCospi, {-0.0, -0.0, 1}, {3, 0, -1}, {-3, -0.0, -1}, {8388609, 0, -1}, {-3e9, -0.0, 1}, {0.5, 1, 0},
         {-0.5, -1, 0}, {1.5, -1, 0}, {-1.5, 1, 0}, {2.5, 1, 0}, {0.25, 0.70710677f, 0.70710677f},

@@ -75,6 +75,10 @@ TEST(Cos, IsAccurate) {
   ACCURACY(sCos, cos(x), {-10, 10}, {-1e4, 1e4}, {1e4, 1e6}, {-largest_float, largest_float});
   ACCURACY(dCos, cos(x), {-10, 10}, {-65536, 65536}, {-0x1p23, 0x1p23}, {0x1p23, 1e12}, {-largest, largest});
 }
+TEST(SinCos, IsAccurate) {
+  ACCURACY_OF_TWO(sSinCos, sin(x), cos(x), {-10, 10}, {-1e4, 1e4}, {1e4, largest_float});
+  ACCURACY_OF_TWO(dSinCos, sin(x), cos(x), {-10, 10}, {-65536, 65536}, {-0x1p23, 0x1p23}, {0x1p23, largest});
+}
 TEST(Tan, IsAccurate) {
   ACCURACY(sTan, tan(x), {-10, 10}, {-8256, 8256}, {8256, 1e6}, {-largest_float, largest_float});
   ACCURACY(dTan, tan(x), {-10, 10}, {-65536, 65536}, {65536, 128000}, {128000, 1e12}, {-largest, largest});
@@ -117,28 +121,6 @@ TEST(SinCos, GivesKnownBits) {
   KNOWN(dSinCos, EP, {0.75, 0.6816387588397899, 0.7316888655338941},
         {0x1p23, 0x1.ba9f460481d97p-2, -0x1.cdb2c9dca5aa2p-1},
         {-after(0x1p23), -0x1.ba9f45b4ef4fbp-2, -0x1.cdb2c9e888b51p-1});
-}
-
-// Both results as accurate as the kernels claim.
-template <class T>
-void expect_accurate(const char* name, void (*const (&table)[3])(int, const T*, T*, T*), Range range) {
-  const std::vector<T> a = sample<T>(range, 3000);
-  std::vector<T> sine(a.size()), cosine(a.size());
-  for (int slot = 0; slot < 3; ++slot) {
-    table[slot](int(a.size()), a.data(), sine.data(), cosine.data());
-    for (std::size_t i = 0; i < a.size(); ++i) {
-      const double error = std::max(ulps(sine[i], sin(Real(a[i]))), ulps(cosine[i], cos(Real(a[i]))));
-      ASSERT_LE(error, claims(name).level[slot].ulp) << name << " " << level_name(slot) << " " << std::hexfloat << a[i];
-    }
-  }
-}
-TEST(SinCos, IsAccurate) {
-  for (Range range : {Range{-10, 10}, {-1e4, 1e4}, {1e4, largest_float}}) {
-    expect_accurate("sSinCos", qor_zem_kernel_sSinCos_ttab, range);
-  }
-  for (Range range : {Range{-10, 10}, {-65536, 65536}, {-0x1p23, 0x1p23}, {0x1p23, largest}}) {
-    expect_accurate("dSinCos", qor_zem_kernel_dSinCos_ttab, range);
-  }
 }
 
 TEST(Circular, SpecialValues) {

@@ -4,15 +4,13 @@
 namespace qor::vm {
 namespace {
 
-struct CdfNormFloat : Tail<CdfNormFloat, float> {
-  static constexpr int whole = 1;
+struct CdfNormFloat : Tail<CdfNormFloat, float>, OfNormal {
   static constexpr float end = 14.1701851f;
   static constexpr double area_at_end = 0x1p-149;
   static constexpr auto& exact_table = tables::normalf_exact_64;
   static constexpr int steps = 64, exact_scale = 64;
 };
-struct CdfNormDouble : Tail<CdfNormDouble, double> {
-  static constexpr int whole = 1;
+struct CdfNormDouble : Tail<CdfNormDouble, double>, OfNormal {
   static constexpr double end = 38.485408335567335, area_at_end = 0x1p-1074;
   static constexpr auto& exact_table = tables::normal_exact_128;
   static constexpr int steps = 128, exact_scale = 128;

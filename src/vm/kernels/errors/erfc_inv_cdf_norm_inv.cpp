@@ -113,11 +113,11 @@ QOR_INLINE Vec<double, N> quick_root(Vec<double, N> v) {
 
 // erfinv e as a quotient, for |e| < 7/8 and beyond.
 template <class V>
-struct Quotient {
+struct Fraction {
   V above, below;
 };
 template <class V>
-QOR_INLINE Quotient<V> inner(V e) {
+QOR_INLINE Fraction<V> inner(V e) {
   const V size = abs(e), w = (size + 0.875) * (size - 0.875);
   // e p ~ erfinv(e) with size = e, 0 <= e <= 1/8, relative error 2^-43
   const V p = polynomial(size * size, 0.8862269254528556, 0.23201366622277247, 0.12755633460153998, 0.08652369094055386,
@@ -131,7 +131,7 @@ QOR_INLINE Quotient<V> inner(V e) {
   return {e * select(away, p1, p), select(away, q1, 1.0)};
 }
 template <class V>
-QOR_INLINE Quotient<V> outer(V e, V distance) {
+QOR_INLINE Fraction<V> outer(V e, V distance) {
   // s P(s)/Q(s) with s = sqrt(-ln distance) and the sign of e, at this distance from the end.
   const V s = quick_root(-quick_log(min(distance, 0.125)));
   // s p/q ~ erfcinv(exp(-s^2)), 1.44 <= s <= 10.2, relative error 2^-38

@@ -1,6 +1,6 @@
 // The scaled complementary error function, exp(x^2) erfc x. For x >= 0 it comes from a polynomial in x or 1/x, for x <
 // 0 it is 2 exp(x^2) - erfcx(-x). Sums of two numbers carry it to little more than half a unit in the last place.
-#include "vm/kernels/errors/erfcx_rows.hpp"
+#include "vm/kernels/errors/erfcx_coefficients.hpp"
 #include "vm/kernels/explog/exp.hpp"
 #include "vm/kernels/shared/double_double.hpp"
 
@@ -51,7 +51,9 @@ QOR_INLINE Pair<Vec<double, N>> exp_of_square(Vec<double, N> x) {
 struct ErfcxFloat {
   using T = float;
   static constexpr float ulp = 0.98;
-  static constexpr auto& rows = erfcx_rows_float;
+  static constexpr int coefficients = std::size(erfcx_float);
+  QOR_INLINE static auto coefficient(int i, auto interval) { return one_of_four(erfcx_float[i], interval); }
+  static constexpr float below_one(int i) { return erfcx_float[i][0]; }
   static constexpr float inverse_root_pi = 0.564189613f, far = 0x1p64f, least = -9.38241386f;
   // 1/(sqrt(pi) |x|) from the rounded quotient, what that lacks and what the constant lacks.
   QOR_INLINE static auto beyond(auto quotient, auto lacking) {
@@ -61,7 +63,12 @@ struct ErfcxFloat {
 struct ErfcxDouble {
   using T = double;
   static constexpr float ulp = 0.84;
-  static constexpr auto& rows = erfcx_rows_double;
+  static constexpr int coefficients = std::size(erfcx_double[0]);
+  QOR_INLINE static auto coefficient(int i, auto interval) {
+    const auto [even, odd] = gather_pairs(erfcx_double, interval, i / 2 * 2);
+    return i % 2 ? odd : even;
+  }
+  static constexpr double below_one(int i) { return erfcx_double[0][i]; }
   static constexpr double inverse_root_pi = 0x1.20dd750429b6dp-1, far = 0x1p512, least = -26.62873571375149;
   QOR_INLINE static auto beyond(auto quotient, auto) { return quotient; }
 };
@@ -76,51 +83,73 @@ struct Erfcx : Function {
   QOR_INLINE static void vector(Vec<T, N> x, Vec<T, N>& r) {
     using V = Vec<T, N>;
     const V size = abs(x);
-    const auto near = size < 1, far = ~(size < Function::far);
-    const V above = select(far, V(Function::inverse_root_pi), 1), quotient = above / size;
-    const V finite = min(size, std::numeric_limits<T>::max()), product = finite * quotient;
-    const V lacking = (above - product) - lost(finite, quotient, product);
+    const auto near = size < 1;
+    if (all(near)) {
+      r = of_small(x);
+    } else {
+      const auto far = ~(size < Function::far);
+      const V above = select(far, V(Function::inverse_root_pi), 1), quotient = above / size;
+      const V finite = min(size, std::numeric_limits<T>::max()), product = finite * quotient;
+      const V lacking = (above - product) - lost(finite, quotient, product);
 
-    // t + t_low is |x| below 1 and 1/|x| from there on; the polynomial is in its distance u + t_low from the centre.
-    const auto k = interval(size);
-    const auto row = [&](int i) QOR_INLINE_LAMBDA { return one_of_four(Function::rows[i], k); };
-    const V centre = row(0), t = select(near, size, quotient), u = t - centre;
-    const V t_low = select(near, size - (centre + u), lacking * quotient);
+      // t + t_low is |x| below 1 and 1/|x| from there on.
+      const auto k = interval(size);
+      const auto c = [&](int i) QOR_INLINE_LAMBDA { return Function::coefficient(i, k); };
+      const V centre = c(0), t = select(near, size, quotient), u = t - centre;
+      const V t_low = select(near, size - (centre + u), lacking * quotient);
 
-    // Its value as high + low. Sums of two numbers begin with the linear term.
-    constexpr int constant = std::size(Function::rows) - 3, linear = constant - 1;
-    V p = row(1);
-    repeat<linear - 3>([&](auto i) QOR_INLINE_LAMBDA { p = in_step(p * u + row(i + 2)); });
-    V low = t_low * p;
-    p = p * u + row(linear - 1);
-    low = t_low * p + (low * u + row(constant + 1));
-    V first = u * p, sum = first + row(linear);
-    p = ((first - (sum - row(linear))) + lost(u, p, first)) + sum;
-    low = t_low * p + (low * u + row(constant + 2));
-    first = u * p;
-    const V high = first + row(constant), part = high - row(constant), missing = first - part;
-    low = low - ((((part + missing) - first) - lost(u, p, first)) - missing);
-
-    // Below 1 that is the result, beyond it still has to be divided by |x|.
-    const V t_high = head(t), t_rest = t - t_high, p_high = head(high), p_rest = high - p_high;
-    const V divided =
-        ((((t * low + t_low * high) + p_high * t_rest) + p_rest * t_high) + t_rest * p_rest) + t_high * p_high;
-    r = select(near, high + low, select(far, Function::beyond(quotient, lacking), divided));
-
-    const auto negative = x < 0;
-    if (any(negative)) {
-      // 2 exp(x^2) - erfcx |x|, with the error of the difference.
-      const auto e = exp_of_square(size);
-      const V subtracted = select(near, high, r), rest = select(near, low * T(0.5), 0);
-      const V twice = e.high + e.high, difference = twice - subtracted, back = twice - difference;
-      const V error = subtracted - ((twice - (difference + back)) + back);
-      const V e_low = e.low - rest;
-      const V reflected = ((e_low + e_low) - error) + difference;
-      r = select(negative, select(x >= Function::least, reflected, std::numeric_limits<T>::infinity()), r);
+      // Below 1 that is the result, beyond it still has to be divided by |x|.
+      const auto [high, low] = series(u, t_low, c);
+      const V t_high = head(t), t_rest = t - t_high, p_high = head(high), p_rest = high - p_high;
+      const V divided =
+          ((((t * low + t_low * high) + p_high * t_rest) + p_rest * t_high) + t_rest * p_rest) + t_high * p_high;
+      r = select(near, high + low, select(far, Function::beyond(quotient, lacking), divided));
+      reflect_negative(x, select(near, high, r), select(near, low, 0), r);
     }
   }
 
  private:
+  // On its own, since in `vector` it would take registers from the longer formula.
+  template <class V>
+  [[gnu::noinline]] static V of_small(V x) {
+    const V size = abs(x), centre = Function::below_one(0), u = size - centre;
+    const auto c = [](int i) QOR_INLINE_LAMBDA { return V(Function::below_one(i)); };
+    const auto [high, low] = series(u, size - (centre + u), c);
+    V r = high + low;
+    reflect_negative(x, high, low, r);
+    return r;
+  }
+
+  // The polynomial at this distance u + u_low from its interval's centre. Sums of two numbers begin with the linear
+  // term.
+  template <class V>
+  QOR_INLINE static Pair<V> series(V u, V u_low, const auto& c) {
+    constexpr int constant = Function::coefficients - 3, linear = constant - 1;
+    V p = c(1);
+    repeat<linear - 3>([&](auto i) QOR_INLINE_LAMBDA { p = in_step(p * u + c(i + 2)); });
+    V low = u_low * p;
+    p = p * u + c(linear - 1);
+    low = u_low * p + (low * u + c(constant + 1));
+    V first = u * p, sum = first + c(linear);
+    p = ((first - (sum - c(linear))) + lost(u, p, first)) + sum;
+    low = u_low * p + (low * u + c(constant + 2));
+    first = u * p;
+    const V high = first + c(constant), part = high - c(constant), missing = first - part;
+    return {high, low - ((((part + missing) - first) - lost(u, p, first)) - missing)};
+  }
+
+  // For x < 0: 2 exp(x^2) - erfcx |x|, that being high + low, with the error of the difference.
+  template <class V>
+  QOR_INLINE static void reflect_negative(V x, V high, V low, V& r) {
+    const auto negative = x < 0;
+    if (!any(negative)) return;
+    const auto e = exp_of_square(abs(x));
+    const V twice = e.high + e.high, difference = twice - high, back = twice - difference;
+    const V error = high - ((twice - (difference + back)) + back), rest = e.low - low * T(0.5);
+    const V reflected = ((rest + rest) - error) + difference;
+    r = select(negative, select(x >= Function::least, reflected, infinity<T>), r);
+  }
+
   // 0 below 1, 1 below 2, 2 below 4, 3 from there on.
   template <int N>
   QOR_INLINE static auto interval(Vec<T, N> size) {

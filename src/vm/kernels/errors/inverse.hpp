@@ -29,7 +29,7 @@ QOR_INLINE Part<T, N> part_of(Vec<T, N> y) {
 
 // A number in two parts, the high one with half the digits.
 template <class V>
-struct Halves {
+struct Distance {
   V value, high, low;
 };
 
@@ -47,7 +47,7 @@ QOR_INLINE Vec<T, N> higher_terms(const T (*table)[width], Vec<I, N> row, Vec<T,
 // high parts are exact.
 template <class T, int width, int N>
 QOR_INLINE Vec<T, N> exact_inverse(const T (*table)[width], const Part<T, N>& part, Vec<T, N> t,
-                                   const Halves<Vec<T, N>>& distance) {
+                                   const Distance<Vec<T, N>>& distance) {
   const auto t_high = head(part.t), t_low = t - t_high;
   const auto [constant_high, constant_low] = gather_pairs(table, part.row, 0);
   const auto [linear_high, linear_low] = gather_pairs(table, part.row, 2);

@@ -1,7 +1,9 @@
 // The error function and the normal distribution are known at the nodes of an even grid. Both are areas under a curve
 // exp(-h t^2), so with its height at the nearest node a as slope,
 //   f(a + d) = f(a) + slope d mean(2 h a d, h d^2),
-// where mean(u, v) is that of exp(-u s - v s^2) for s from 0 to 1. What it lacks to 1, the bend, is a short series.
+// where mean(u, v) is that of exp(-u s - v s^2) for s from 0 to 1,
+//   1 - u/2 + u^2/6 - u^3/24 + ... - v (1/3 - u/4 + u^2/10 - ...) + v^2 (1/10 - u/12 + ...) - ...
+// What it has beyond 1, the bend, is small. Fitted coefficients stand in place of these.
 #pragma once
 #include <bit>
 #include <limits>

@@ -4,8 +4,8 @@
 //   erfc x     2       exp(-t^2)          x
 //   Phi x      1       exp(-t^2 / 2)      -x
 //
-// From the nearest node a of |y|, area(a + d) = area(a) - slope(a) (d + ...). All of it is 2^scale times as large until
-// the end, so that a subnormal result is rounded only once.
+// From the nearest node a of |y|, area(a + d) = area(a) - slope(a) (d + bend d). All of it is 2^scale times as large
+// until the end, so that a subnormal result is rounded only once.
 #pragma once
 #include <cmath>
 
@@ -13,28 +13,33 @@
 
 namespace qor::vm {
 
-// What the kernels of one function share. The function gives `whole` and `end`: from there on results are 0,
-// but for `area_at_end`.
+// The whole area, y, and v times the factor h of the curve exp(-h t^2).
+struct OfErfc {
+  static constexpr int whole = 2;
+  QOR_INLINE static auto argument(auto x) { return x; }
+  QOR_INLINE static auto times_h(auto v) { return v; }
+};
+struct OfNormal {
+  static constexpr int whole = 1;
+  QOR_INLINE static auto argument(auto x) { return -x; }
+  QOR_INLINE static auto times_h(auto v) { return v * 0.5f; }
+};
+
+// What the kernels of one function share. From `end` on results are 0, but for `area_at_end`.
 template <class Function, class T>
 struct Tail : Kernel<T> {
-  QOR_INLINE static auto argument(auto x) {
-    if constexpr (Function::whole == 2)
-      return x;
-    else
-      return -x;
-  }
-  QOR_INLINE static auto unusual(auto x) { return ~(argument(x) < Function::end); }
+  QOR_INLINE static auto unusual(auto x) { return ~(Function::argument(x) < Function::end); }
 
   // The area beyond y from the one beyond |y|: for a negative y, the rest of the whole.
   template <int scale, int N>
   QOR_INLINE static Vec<T, N> result(Vec<T, N> x, Vec<T, N> area) {
     constexpr T half = power_of_two<T>(scale) * Function::whole / 2;
-    const auto sign = sign_of(argument(x));
+    const auto sign = sign_of(Function::argument(x));
     return (area + ((sign | half) - half)) * (sign | power_of_two<T>(-scale));
   }
 
   static int lane(T x, T& r) {
-    const T y = argument(x);
+    const T y = Function::argument(x);
     r = std::isnan(x) ? x * x : 0;
     if (y == Function::end && Function::area_at_end > 0) {
       volatile double area = Function::area_at_end;
@@ -45,7 +50,7 @@ struct Tail : Kernel<T> {
   }
 };
 
-// The bend times d, less what the area lacks: in hd = h d and p = h a d, where h is the curve's 1 or 1/2.
+// The bend times d, less what the area lacks: in hd = h d and p = h a d.
 // bend(p, d, d, 0) ~ d mean(2 p, d^2) - d with d = 1/128, |p| <= 0.08, error 2^-35
 template <int N>
 QOR_INLINE Vec<float, N> bend(Vec<float, N> p, Vec<float, N> hd, Vec<float, N> d, Vec<float, N> lacking) {
@@ -78,15 +83,10 @@ struct ExactTail : Function {
     constexpr T last = T(std::size(Function::exact_table) - 1) / Function::steps;
     const auto [at, d, index] = from_node<Function::steps>(abs(x), last);
     const auto [area, slope_high, slope_low, lacking] = gather_rows(Function::exact_table, index);
-    const auto h = [](auto v) {
-      if constexpr (Function::whole == 2)
-        return v;
-      else
-        return v * T(0.5);
-    };
     // The product of d and the slope's high part has no error, the difference one that is known.
     const auto first = d * slope_high, rest = area - first, error = first - (area - rest);
-    const auto others = bend(h(at) * d, h(d), d, lacking) * (slope_high + slope_low) + slope_low * d;
+    const auto others =
+        bend(Function::times_h(at) * d, Function::times_h(d), d, lacking) * (slope_high + slope_low) + slope_low * d;
     r = Function::template result<Function::exact_scale>(x, rest - (others + error));
     return Function::unusual(x);
   }

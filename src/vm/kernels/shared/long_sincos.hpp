@@ -15,6 +15,11 @@ struct InQuadrant {
   V quadrant, high, low;
 };
 
+template <class V>
+QOR_INLINE V truncated(V x) {
+  return round_to_integral<_MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC>(x);
+}
+
 namespace detail {
 
 // A sum that gathers the rounding errors of its additions.
@@ -34,10 +39,6 @@ struct Sum {
   }
 };
 
-template <class V>
-QOR_INLINE V truncated(V x) {
-  return round_to_integral<_MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC>(x);
-}
 // The number of the quadrant around an angle of so many eighths of a turn, counted from 0.
 template <class V>
 QOR_INLINE V quadrant_of(V octants) {

@@ -85,14 +85,14 @@ struct Steps<double> {
 
 // An angle of so many steps and r + low, |r| being at most half a step.
 template <class T, int N>
-struct Reduced {
+struct StepAngle {
   Vec<IntegerOf<T>, N> step;  // modulo a turn
   Vec<T, N> r, low;
 };
 
 // The terms of its sine, and of that so many quarter turns further on.
 template <class T, int N>
-QOR_INLINE SineTerms<Vec<T, N>> sine_terms(const Reduced<T, N>& angle, int quarters = 0) {
+QOR_INLINE SineTerms<Vec<T, N>> sine_terms(const StepAngle<T, N>& angle, int quarters = 0) {
   const auto step = (angle.step + quarters * Steps<T>::per_turn / 4) & (Steps<T>::per_turn - 1);
   const auto z = angle.r * angle.r;
   return sine_terms(gather_rows(Steps<T>::table, step), angle.r, angle.low, Steps<T>::odd(angle.r, z),
@@ -102,7 +102,7 @@ QOR_INLINE SineTerms<Vec<T, N>> sine_terms(const Reduced<T, N>& angle, int quart
 // Reduces |x| up to this bound, just below 5340354 steps, by a step in three parts whose products are exact.
 inline constexpr double near_turns = 65536.00349206588;
 template <int N>
-QOR_INLINE Reduced<double, N> reduce_near(Vec<double, N> size) {
+QOR_INLINE StepAngle<double, N> reduce_near(Vec<double, N> size) {
   const auto shifted = size * 81.48733086305042 + integer_shifter<double>, n = shifted - integer_shifter<double>;
   const auto first = size - n * 0x1.921fb544p-7, second = n * 0x1.0b4611a6p-41, r = first - second;
   const auto low = ((first - r) - second) - n * 0x1.3198a2e037073p-76;
@@ -205,7 +205,7 @@ QOR_INLINE TurnFraction<float, N> turn_fraction(Vec<float, N> size) {
 // Reduces |x|, where that is at least 1, modulo whole turns; r + low has an error of at most 2^-41 (float) or 2^-85.
 // Other lanes may hold anything.
 template <class T, int N>
-Reduced<T, N> reduce(Vec<T, N> x) {
+StepAngle<T, N> reduce(Vec<T, N> x) {
   using Turn = detail::Turn<T>;
   using Word = typename Turn::Word;
   using Words = Vec<Word, N>;

@@ -7,7 +7,6 @@ namespace {
 
 template <class T>
 struct Cos : Circular<T> {
-  static constexpr int wide_registers = 4;
   static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, Steps<T>::alone(sine_terms(reduce(x), 1)), r);
     return not_finite(x);

@@ -72,6 +72,7 @@ QOR_INLINE Vec<double, N> sine_in_double(Vec<double, N> r) {
 // What all kernels share: infinite arguments fail, and NaNs come back quiet.
 template <class T>
 struct Circular : Kernel<T> {
+  static constexpr int wide_registers = 4;
   static int lane(T x, T& r) {
     const bool infinite = std::isinf(x);
     r = infinite ? x * 0 : x * x;

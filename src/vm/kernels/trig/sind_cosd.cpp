@@ -14,41 +14,74 @@ QOR_INLINE V alternate(V value, V number) {
   return change_sign_if_odd(value, number) + 0;
 }
 
-// For arguments beyond the reach of the polynomials.
+// Beyond the reach of the polynomials: in double precision the sine beside the nearest even degree, and the cosine by
+// the sum from the nearest step.
 template <int N>
-Vec<double, N> large(Vec<double, N> size, int quarters) {
-  return sine_by_table<Degrees<double>>(Degrees<double>::modulo_turn(size), quarters);
+Vec<double, N> large_sind(Vec<double, N> x) {
+  using V = Vec<double, N>;
+  // Up to 360, and then up to 180 with the other sign.
+  V angle = InDegrees<double>::modulo_turn(abs(x));
+  angle -= round_to_integral<_MM_FROUND_TO_NEG_INF | _MM_FROUND_NO_EXC>(angle * (1 / 360.)) * 360.0;
+  angle = select(angle < 0.0, angle + 360.0, select(angle >= 360.0, angle - 360.0, angle));
+  const V sign = select(angle > 180.0, -x, x);
+  angle = select(angle >= 180.0, angle - 180.0, angle);
+  const V height = max(90.0 - abs(angle - 90.0), 0.0);  // 0 in the stead of a NaN
+  const V row = truncated((truncated(height) + 1.0) * 0.5);
+
+  // sin z - z, in degrees, and cos z - 1
+  const V z = height - (row + row), w = z * z;
+  // odd ~ sin(pi z/180) 180/pi - z with w = z^2, |z| <= 1, error 2^-68
+  const V odd = ((w * 2.3727714484388734e-20 - 5.6083314082044215e-15) * (w * w) +
+                 (w * 7.732647703125987e-10 - 5.076956996445143e-05)) *
+                (z * w);
+  // even ~ cos(pi z/180) - 1 with w = z^2, |z| <= 1, error 2^-66
+  const V even = ((w * 2.135494303594986e-19 - 3.925831985743095e-14) * (w * w) +
+                  (w * 3.866323851562994e-09 - 0.0001523087098933543)) *
+                 w;
+
+  const auto index = as<std::int64_t>(row + integer_shifter<double>) & 63;
+  const auto [sine, sine_low, slope, slope_low] = gather_rows(tables::sine_even_degrees, index);
+  const V z_high = without_last<24>(z);
+  const V linear = z_high * slope, sum = sine + linear, error = linear - (sum - sine);
+  const V small = z * slope_low + ((z - z_high) * slope + (even * sine + ((slope + slope_low) * odd + sine_low)));
+  return copysign((small + error) + sum, sign);
 }
 template <int N>
-Vec<float, N> large(Vec<float, N> size, int quarters) {
-  return narrow(large(widen(size), quarters));
+Vec<double, N> large_cosd(Vec<double, N> x) {
+  return sine_by_table<InDegrees<double>>(InDegrees<double>::modulo_turn(abs(x)), 1);
 }
+// In single precision the high accuracy of an equivalent argument.
+template <int N>
+Vec<float, N> large_sind(Vec<float, N> x);
+template <int N>
+Vec<float, N> large_cosd(Vec<float, N> x);
 
 template <class Level>
 struct Sind : Level {
   using T = typename Level::In;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), Level::limit); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x), number = size * Level::per_degree + integer_shifter<T>, n = number - integer_shifter<T>;
     r = alternate(Level::sine(size, n), number) ^ sign_of(x);
-    return above(size, Level::limit);
+    return unusual(x);
   }
-  // In double precision they go to `lane`.
-  static auto wide(auto flagged, auto x, auto& r) requires(sizeof(T) == 4) {
-    r = select(flagged, large(abs(x), 0) ^ sign_of(x), r);
+  static auto wide(auto flagged, auto x, auto& r) {
+    r = select(flagged, large_sind(x), r);
     return not_finite(x);
   }
 };
 template <class Level>
 struct Cosd : Level {
   using T = typename Level::In;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), Level::limit); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x), number = (size + 90) * Level::per_degree + integer_shifter<T>,
                n = number - integer_shifter<T>;
     r = alternate(Level::sine(size, n - T(0.5)), number);
-    return above(size, Level::limit);
+    return unusual(x);
   }
   static auto wide(auto flagged, auto x, auto& r) {
-    r = select(flagged, large(abs(x), 1), r);
+    r = select(flagged, large_cosd(x), r);
     return not_finite(x);
   }
 };
@@ -59,7 +92,6 @@ struct Float : Circular<float> {
 };
 struct DoubleSine : Circular<double> {
   static constexpr double limit = 0x1p26;
-  static int lane(double x, double& r);
 };
 struct DoubleCosine : Circular<double> {
   static constexpr double limit = 0x1p52;
@@ -106,35 +138,17 @@ struct FloatHigh : ByPolynomial<FloatHigh, Float> {
   }
 };
 
-// Beyond the reach of the short reduction, the sine beside the nearest even degree.
-double large_sind(double x) {
-  double angle = std::fmod(Degrees<double>::fold(std::fabs(x)), 360), sign = x;
-  if (angle > 180) sign = -x;
-  if (angle >= 180) angle -= 180;
-  const double height = 90 - std::fabs(angle - 90);
-  const int row = (int(height) + 1) / 2;
-
-  // sin z - z, in degrees, and cos z - 1
-  const double z = height - 2 * row, w = z * z;
-  // odd ~ sin(pi z/180) 180/pi - z with w = z^2, |z| <= 1, error 2^-68
-  const double odd = ((2.3727714484388734e-20 * w - 5.6083314082044215e-15) * (w * w) +
-                      (7.732647703125987e-10 * w - 5.076956996445143e-05)) *
-                     (z * w);
-  // even ~ cos(pi z/180) - 1 with w = z^2, |z| <= 1, error 2^-66
-  const double even = ((2.135494303594986e-19 * w - 3.925831985743095e-14) * (w * w) +
-                       (3.866323851562994e-09 * w - 0.0001523087098933543)) *
-                      w;
-
-  const auto& [sine, sine_low, slope, slope_low] = tables::sine_even_degrees[row];
-  const double z_high = std::bit_cast<double>(std::bit_cast<std::uint64_t>(z) & ~std::uint64_t(0) << 24);
-  const double linear = z_high * slope, sum = sine + linear, error = linear - (sum - sine);
-  const double small = z * slope_low + ((z - z_high) * slope + (even * sine + ((slope + slope_low) * odd + sine_low)));
-  return std::copysign((small + error) + sum, sign);
+template <int N>
+Vec<float, N> large_sind(Vec<float, N> x) {
+  Vec<float, N> sine;
+  Sind<FloatHigh>::vector(InDegrees<float>::modulo_turn(abs(x)), sine);
+  return (sine + 0) ^ sign_of(x);
 }
-
-int DoubleSine::lane(double x, double& r) {
-  r = large_sind(x);
-  return std::isfinite(x) ? ZEM_OK : Circular::lane(x, r);
+template <int N>
+Vec<float, N> large_cosd(Vec<float, N> x) {
+  Vec<float, N> cosine;
+  Cosd<FloatHigh>::vector(InDegrees<float>::modulo_turn(abs(x)), cosine);
+  return cosine;
 }
 
 template <class Function>
@@ -172,11 +186,11 @@ struct CosdLow : Cosd<DoubleLow<DoubleCosine>> {
                n = number - integer_shifter<double>;
     const auto rest = abs(size - n * 180);
     r = alternate(sine_of_degrees(90 - rest, rest <= 8.537736462515938e-07), number);
-    return above(size, limit);
+    return unusual(x);
   }
 };
 
-struct SindHigh : SineByTable<Degrees<double>> {
+struct SindHigh : SineByTable<InDegrees<double>> {
   static int lane(double x, double& r) {
     r = std::copysign(tiny(x), x);
     return std::isfinite(x) ? ZEM_OK : Circular::lane(x, r);
@@ -195,7 +209,7 @@ struct SindHigh : SineByTable<Degrees<double>> {
     return std::fabs(result) >= std::numeric_limits<double>::min() ? result : first / scale + rest / scale;
   }
 };
-struct CosdHigh : CosineByTable<Degrees<double>> {};
+struct CosdHigh : CosineByTable<InDegrees<double>> {};
 
 }  // namespace
 }  // namespace qor::vm

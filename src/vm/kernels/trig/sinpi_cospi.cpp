@@ -65,13 +65,13 @@ struct Cospi : Kernel<typename Level::T> {
   }
 };
 
-struct SinpiHigh : SineByTable<HalfTurns<double>> {
+struct SinpiHigh : SineByTable<InHalfTurns<double>> {
   static int lane(double x, double& r) {
     r = tiny_half_turns(x);
     return std::isfinite(x) ? ZEM_OK : Circular::lane(x, r);
   }
 };
-struct CospiHigh : CosineByTable<HalfTurns<double>> {};
+struct CospiHigh : CosineByTable<InHalfTurns<double>> {};
 
 }  // namespace
 }  // namespace qor::vm

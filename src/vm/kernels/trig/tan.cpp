@@ -1,16 +1,14 @@
 // Tan. Beside the nearest multiple n pi/2 of |x|, tan |x| is P/Q for even n and -Q/P for odd n, with polynomials in the
 // rest. For the highest accuracy in double precision, and for large arguments, the sum from the nearest step of a
 // table.
-#include "vm/kernels/shared/tangent.hpp"
 #include "vm/kernels/trig/radians.hpp"
+#include "vm/kernels/trig/tangent.hpp"
 
 namespace qor::vm {
 namespace {
 
 template <class T>
-struct Tan : Circular<T> {
-  static constexpr int wide_registers = 4;
-};
+struct Tan : Circular<T> {};
 
 template <class Level>
 struct ModuloHalfPi : Level {
@@ -32,8 +30,8 @@ struct FloatLow : Tan<float> {
   // quotient(r) ~ tan(r), |r| <= pi/4, relative error 2^-25
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
-    return Quotient{(0.9999997615814209f - 0.09580174088478088f * z) * r,
-                    polynomial(z, 0.9999997615814209f, -0.42913565039634705f, 0.009716848842799664f)};
+    return TangentQuotient{(0.9999997615814209f - 0.09580174088478088f * z) * r,
+                           polynomial(z, 0.9999997615814209f, -0.42913565039634705f, 0.009716848842799664f)};
   }
   QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     const auto angle = reduce(x);
@@ -52,7 +50,7 @@ struct FloatHigh : Tan<float> {
     const auto rest = subtract_in_double(size, n * 0.5f), z = rest * rest;
     const auto odd = as<std::int32_t>(number) << 31;
     // value ~ tan(rest) with z = rest^2, |rest| <= pi/4, relative error 2^-25
-    const Quotient value{rest - rest * 0.0958017723 * z, polynomial(z, 1.0, -0.429135777, 0.00971685835)};
+    const TangentQuotient value{rest - rest * 0.0958017723 * z, polynomial(z, 1.0, -0.429135777, 0.00971685835)};
     r = narrow(divide(value, widen(odd))) ^ as<float>(odd) ^ sign_of(x);
     return unusual(x);
   }
@@ -103,8 +101,9 @@ struct DoubleLow : DoubleLarge {
   // quotient(r) ~ tan(r), |r| <= pi/4, relative error 2^-54
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
-    return Quotient{polynomial(z, -0.12828347003747023, 0.002805918199721425, -7.483634564165939e-06) * z * r + r,
-                    polynomial(z, 1.0, -0.46161680337080113, 0.02334485265658722, -0.00020844803827304198)};
+    return TangentQuotient{
+        polynomial(z, -0.12828347003747023, 0.002805918199721425, -7.483634564165939e-06) * z * r + r,
+        polynomial(z, 1.0, -0.46161680337080113, 0.02334485265658722, -0.00020844803827304198)};
   }
 };
 struct DoubleFast : DoubleLarge {
@@ -113,8 +112,8 @@ struct DoubleFast : DoubleLarge {
   // quotient(r) ~ tan(r), |r| <= pi/4, relative error 2^-35
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
-    return Quotient{polynomial(z, 1.155903417888681, -0.12872306814578047, 0.0012427749419586368) * r,
-                    polynomial(z, 1.1559034178631502, -0.5140242055125616, 0.018463698006558116)};
+    return TangentQuotient{polynomial(z, 1.155903417888681, -0.12872306814578047, 0.0012427749419586368) * r,
+                           polynomial(z, 1.1559034178631502, -0.5140242055125616, 0.018463698006558116)};
   }
 };
 

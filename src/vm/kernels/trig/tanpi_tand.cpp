@@ -1,6 +1,6 @@
 // Tanpi and Tand: by the sum from the nearest step of a table; or, for the lower accuracies of Tanpi, by a quotient of
 // polynomials beside the nearest multiple of a half.
-#include "vm/kernels/shared/tangent.hpp"
+#include "vm/kernels/trig/tangent.hpp"
 #include "vm/kernels/trig/units.hpp"
 
 namespace qor::vm {
@@ -8,14 +8,14 @@ namespace {
 
 template <class T>
 struct Tanpi : Circular<T> {
-  using Unit = HalfTurns<T>;
+  using Unit = InHalfTurns<T>;
   using Reciprocal = ByProduct;
   static float tiny(float x) { return x * half_turn<float>.full; }
   static double tiny(double x) { return tiny_half_turns(x); }
 };
 template <class T>
 struct Tand : Circular<T> {
-  using Unit = Degrees<T>;
+  using Unit = InDegrees<T>;
   using Reciprocal = std::conditional_t<sizeof(T) == 4, BySum, ByProduct>;
   static T tiny(T x) { return T(x * degree<double>.full); }
 };
@@ -36,10 +36,10 @@ struct ByTable : Level {
     const V turned = as<T>(place.step << (8 * sizeof(T) - 1 - half_turn_bit));
     return select(above(abs(value), largest), turned | infinity, select(value == 0, turned ^ sign_of(x), value));
   }
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), Unit::near) | tiny_lanes<Unit>(abs(x)); }
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x);
     r = at(x, x);
-    return above(size, Unit::near) | tiny_lanes<Unit>(size);
+    return unusual(x);
   }
   static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, at(Unit::modulo_turn(x), x), r);
@@ -108,13 +108,14 @@ struct ModuloHalf : Level {
     // Zeros and poles change their sign with each half turn.
     return divide(Level::quotient(rest), odd) ^ sign_of(as<T>(select(rest == 0, k << (top - 1), odd)));
   }
+  // Up to there sums with `halves` have its exponent.
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), sizeof(T) == 4 ? T(0x1p21) : T(0x1p50)); }
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x);
-    r = at(size) ^ sign_of(x);
-    return above(size, halves / 3);
+    r = at(abs(x)) ^ sign_of(x);
+    return unusual(x);
   }
   static auto wide(auto flagged, auto x, auto& r) {
-    r = select(flagged, at(HalfTurns<T>::modulo_turn(abs(x))) ^ sign_of(x), r);
+    r = select(flagged, at(InHalfTurns<T>::modulo_turn(abs(x))) ^ sign_of(x), r);
     return not_finite(x);
   }
 };
@@ -123,7 +124,8 @@ struct TanpiFloatLow : Tanpi<float> {
   // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-24
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
-    return Quotient{polynomial(z, 3.1415918f, -2.9704552f) * r, polynomial(z, 0.99999976f, -4.2353992f, 0.9465094f)};
+    return TangentQuotient{polynomial(z, 3.1415918f, -2.9704552f) * r,
+                           polynomial(z, 0.99999976f, -4.2353992f, 0.9465094f)};
   }
 };
 struct TanpiFloatFast : Tanpi<float> {
@@ -131,7 +133,7 @@ struct TanpiFloatFast : Tanpi<float> {
   // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-14
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
-    return Quotient{polynomial(z, 3.1415915f, -2.1509767f) * r, polynomial(z, 1.0f, -3.9713206f)};
+    return TangentQuotient{polynomial(z, 3.1415915f, -2.1509767f) * r, polynomial(z, 1.0f, -3.9713206f)};
   }
 };
 struct TanpiDoubleLow : Tanpi<double> {
@@ -139,7 +141,7 @@ struct TanpiDoubleLow : Tanpi<double> {
   // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-53
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
-    return Quotient{
+    return TangentQuotient{
         polynomial(z, 3.141592653589793, -4.13641768244687, 1.0489121066453733, -0.05408489221685898) * r,
         polynomial(z, 1.0, -4.606530775404735, 2.500879093645549, -0.3002109331991897, 0.004747861737469035)};
   }
@@ -149,8 +151,8 @@ struct TanpiDoubleFast : Tanpi<double> {
   // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-32
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
-    return Quotient{polynomial(z, 3.1415926540626216, -3.456367686944523, 0.33138764124750075) * r,
-                    polynomial(z, 1.0, -4.390064063733811, 1.5603310701145856)};
+    return TangentQuotient{polynomial(z, 3.1415926540626216, -3.456367686944523, 0.33138764124750075) * r,
+                           polynomial(z, 1.0, -4.390064063733811, 1.5603310701145856)};
   }
 };
 

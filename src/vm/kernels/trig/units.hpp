@@ -15,25 +15,25 @@ struct Place {
 
 // One unit in radians: in full, and as a head of few digits with the rest.
 template <class T>
-struct Radians {
+struct UnitInRadians {
   T full, head, rest;
 };
 template <class T>
-inline constexpr Radians<T> half_turn{};
+inline constexpr UnitInRadians<T> half_turn{};
 template <>
-inline constexpr Radians<float> half_turn<float>{0x1.921fb6p1f, 0x1.922p1f, -0x1.2aeef4p-17f};
+inline constexpr UnitInRadians<float> half_turn<float>{0x1.921fb6p1f, 0x1.922p1f, -0x1.2aeef4p-17f};
 template <>
-inline constexpr Radians<double> half_turn<double>{0x1.921fb54442d18p1, 0x1.921fb58p1, -0x1.dde973dcb3b3ap-26};
+inline constexpr UnitInRadians<double> half_turn<double>{0x1.921fb54442d18p1, 0x1.921fb58p1, -0x1.dde973dcb3b3ap-26};
 template <class T>
-inline constexpr Radians<T> degree{};
+inline constexpr UnitInRadians<T> degree{};
 template <>
-inline constexpr Radians<float> degree<float>{0x1.1df46ap-6f, 0x1.1ep-6f, -0x1.72bb5ap-19f};
+inline constexpr UnitInRadians<float> degree<float>{0x1.1df46ap-6f, 0x1.1ep-6f, -0x1.72bb5ap-19f};
 template <>
-inline constexpr Radians<double> degree<double>{0x1.1df46a2529d39p-6, 0x1.1df46ap-6, 0x1.294e9c8ae0ec6p-33};
+inline constexpr UnitInRadians<double> degree<double>{0x1.1df46a2529d39p-6, 0x1.1df46ap-6, 0x1.294e9c8ae0ec6p-33};
 
 // The part in radians, as a sum.
 template <class T, int N>
-QOR_INLINE Reduced<T, N> in_radians(const Place<T, N>& place, const Radians<T>& unit) {
+QOR_INLINE StepAngle<T, N> in_radians(const Place<T, N>& place, const UnitInRadians<T>& unit) {
   const auto head = place.part & as<T>(Vec<IntegerOf<T>, N>(sizeof(T) == 4 ? -0x1000 : -0x4000000));
   const auto first = head * unit.head, more = (place.part - head) * unit.full + head * unit.rest, r = first + more;
   return {place.step, r, (first - r) + more};
@@ -52,7 +52,7 @@ QOR_INLINE Vec<T, N> nearest_whole(Vec<T, N> x) {
 //   modulo_turn(x)  an argument for `place` in the stead of any other
 
 template <class T>
-struct HalfTurns {
+struct InHalfTurns {
   static constexpr auto& radians = half_turn<T>;
   static constexpr T small = sizeof(T) == 4 ? T(0x1p-103) : T(0x1p-970);
   static constexpr T near = sizeof(T) == 4 ? T(0x1p15) : T(0x1p43);
@@ -67,7 +67,7 @@ struct HalfTurns {
 };
 
 template <class T>
-struct Degrees {
+struct InDegrees {
   static constexpr auto& radians = degree<T>;
   static constexpr T small = sizeof(T) == 4 ? T(0x1p-97) : T(0x1p-964);
   static constexpr T near = sizeof(T) == 4 ? T(0x1p18) : T(0x1p19);
@@ -81,20 +81,22 @@ struct Degrees {
   template <int N>
   static Vec<T, N> modulo_turn(Vec<T, N> x) {
     constexpr T coarse = sizeof(T) == 4 ? T(0x1.8p34) : T(0x1.8p64);  // sums with it are multiples of 2048 or 4096
-    repeat<N>([&](auto i) {
-      for (int lane = 0; lane < Vec<T>::lanes; ++lane) x.v[i][lane] = fold(x.v[i][lane]);
-    });
+    if (any(above(abs(x), foldable))) {
+      repeat<N>([&](auto i) {
+        for (int lane = 0; lane < Vec<T>::lanes; ++lane) x.v[i][lane] = fold(x.v[i][lane]);
+      });
+    }
     return x - ((x * (1 / T(360)) + coarse) - coarse) * 360;
   }
 
+  static constexpr T foldable = sizeof(T) == 4 ? T(0x1p38) : T(0x1p67);
   // Powers of two modulo 360 repeat after 12, from 8 on. So the exponent of a number that is a multiple of 8 may fall
   // by twelves as long as it remains one.
   static T fold(T x) {
     using Word = typename detail::Turn<T>::Word;
     constexpr int point = std::numeric_limits<T>::digits - 1, exponents = 2 * std::numeric_limits<T>::max_exponent;
     constexpr int eights = exponents / 2 + point + 2;
-    constexpr T small = sizeof(T) == 4 ? T(0x1p38) : T(0x1p67);
-    if (std::fabs(x) <= small) return x;
+    if (std::fabs(x) <= foldable) return x;
     const Word bits = std::bit_cast<Word>(x);
     const int exponent = int(bits >> point) & (exponents - 1);
     return std::bit_cast<T>(bits - (Word((exponent - eights) / 12 * 12) << point));
@@ -122,10 +124,10 @@ QOR_INLINE Vec<double, N> sine_by_table(Vec<double, N> size, int quarters = 0) {
 template <class Unit>
 struct SineByTable : Circular<double> {
   static constexpr float ulp = 0.51f;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), Unit::near) | tiny_lanes<Unit>(abs(x)); }
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x);
-    r = sine_by_table<Unit>(size) ^ sign_of(x);
-    return above(size, Unit::near) | tiny_lanes<Unit>(size);
+    r = sine_by_table<Unit>(abs(x)) ^ sign_of(x);
+    return unusual(x);
   }
   static auto wide(auto flagged, auto x, auto& r) {
     const auto size = abs(x);
@@ -136,10 +138,10 @@ struct SineByTable : Circular<double> {
 template <class Unit>
 struct CosineByTable : Circular<double> {
   static constexpr float ulp = 0.51f;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), Unit::near); }
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = abs(x);
-    r = sine_by_table<Unit>(size, 1);
-    return above(size, Unit::near);
+    r = sine_by_table<Unit>(abs(x), 1);
+    return unusual(x);
   }
   static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, sine_by_table<Unit>(Unit::modulo_turn(abs(x)), 1), r);

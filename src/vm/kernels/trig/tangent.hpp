@@ -60,13 +60,13 @@ QOR_INLINE Vec<T, N> tangent(const std::array<Vec<T, N>, width>& row, Vec<T, N> 
 }
 
 template <class V>
-struct Quotient {
+struct TangentQuotient {
   V p, q;
 };
 
 // P/Q, or Q/P where the top bit of `odd` is set.
 template <class V>
-QOR_INLINE V divide(const Quotient<V>& value, auto odd) {
+QOR_INLINE V divide(const TangentQuotient<V>& value, auto odd) {
   return select(odd, value.q, value.p) / select(odd, value.p, value.q);
 }
 
