@@ -94,9 +94,13 @@ TEST(Powers, GiveTheKnownBits) {
   struct {
     void (*function)(int, const double*, const double*, double*);
     double a, b, r;
-  } doubles[] = {{_zemdPow, 10.3, -7.77, 0x1.cfc5a7ea55ca1p-27},   {_zemdPow_50, 10.3, -7.77, 0x1.cfc5a7ea55ca1p-27},
-                 {_zemdPow, 1.7, 0.37, 0x1.3788d12165aaap0},       {_zemdPow_50, 1.7, 0.37, 0x1.3788d12165aabp0},
-                 {_zemdPow_50, 2.5, -7.77, 0x1.a8348bfa62839p-11}, {_zemdPow, 3, 100, 5.153775207320113e+47}};
+  } doubles[] = {{_zemdPow, 10.3, -7.77, 0x1.cfc5a7ea55ca1p-27},
+                 {_zemdPow_50, 10.3, -7.77, 0x1.cfc5a7ea55ca1p-27},
+                 {_zemdPow, 1.7, 0.37, 0x1.3788d12165aaap0},
+                 {_zemdPow_50, 1.7, 0.37, 0x1.3788d12165aabp0},
+                 {_zemdPow_50, 2.5, -7.77, 0x1.a8348bfa62839p-11},
+                 {_zemdPow, 3, 100, 5.153775207320113e+47},
+                 {_zemdPow_50, 0x1.005f7e9092935p+0, 0x1.8914p+17, 0x1.b4d35844aef8p+422}};
   for (const auto& c : doubles) {
     double r;
     c.function(1, &c.a, &c.b, &r);

@@ -30,7 +30,7 @@ QOR_INLINE Pair<Vec<double, N>> exponent_in_pairs(Vec<double, N> a, Vec<double, 
   const auto h = sum + rest, low0 = (((sum - h) + rest) + sum_lost) + table_low;
   const auto t = rest + near;
   // t + p ~ log2(1 + t/0x1.715474p0), |t| <= 0.0015, error 2^-71
-  const auto p = polynomial(t, 9.597935033233511e-08, -0.3465736568077919, 0.16015105075297303, -0.08325619496470672,
+  const auto p = polynomial(t, 9.597935033233511e-08, -0.3465736568077919, 0.16015105075297303, -0.08325619496072671,
                             0.04616704187202374, -0.026667131649815552) *
                  t;
   const auto low = p + low0, logarithm = h + low, logarithm_low = (h - logarithm) + low;
