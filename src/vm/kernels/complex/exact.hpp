@@ -13,17 +13,17 @@ enum class Form { contiguous, strided, fast };
 
 // A number with its halves, whose products with other halves are exact.
 template <class V>
-struct Halves {
+struct Factor {
   V whole, high, low;
 
-  QOR_INLINE explicit Halves(V x) : whole(x) {
+  QOR_INLINE explicit Factor(V x) : whole(x) {
     high = as<double>((as<std::int64_t>(x) + (std::int64_t(1) << 26)) & -(std::int64_t(1) << 27));
     low = x - high;
   }
-  QOR_INLINE Halves operator-() const { return Halves(-whole, -high, -low); }
+  QOR_INLINE Factor operator-() const { return Factor(-whole, -high, -low); }
 
  private:
-  QOR_INLINE Halves(V whole, V high, V low) : whole(whole), high(high), low(low) {}
+  QOR_INLINE Factor(V whole, V high, V low) : whole(whole), high(high), low(low) {}
 };
 
 // a * b + c * d as a rounded sum and what is missing from it; `plain` is the sum as the processor forms it.
@@ -32,8 +32,8 @@ struct Dot {
   V high, low, plain;
 };
 template <class V>
-QOR_INLINE Dot<V> dot(const Halves<V>& a, const Halves<V>& b, const Halves<V>& c, const Halves<V>& d) {
-  const auto error = [](const Halves<V>& x, const Halves<V>& y, V product) {
+QOR_INLINE Dot<V> dot(const Factor<V>& a, const Factor<V>& b, const Factor<V>& c, const Factor<V>& d) {
+  const auto error = [](const Factor<V>& x, const Factor<V>& y, V product) {
     return ((x.high * y.high - product) + x.high * y.low + x.low * y.high) + x.low * y.low;
   };
   const V p = a.whole * b.whole, q = c.whole * d.whole;
@@ -42,7 +42,48 @@ QOR_INLINE Dot<V> dot(const Halves<V>& a, const Halves<V>& b, const Halves<V>& c
   return {sum, (errors.low + heads.low) + ((heads.high - sum) + errors.high), heads.high};
 }
 
-// The same sum in the 80-bit format, as the processor's extended precision gives it when it is rounded to 64 bits
+// The parts of a complex number, each as a head of 26 bits and the rest. All heads are multiples of one unit, so that
+// sums of two products of heads are exact: with these, most results are known in half the steps that `dot` takes.
+template <class V>
+struct Aligned {
+  V size, re, im, re_head, im_head, re_low, im_low;
+
+  QOR_INLINE Aligned(V re, V im) : size(max(abs(re), abs(im))), re(re), im(im) {
+    const V shifter = size * 0x1p28;
+    re_head = (re + shifter) - shifter, re_low = re - re_head;
+    im_head = (im + shifter) - shifter, im_low = im - im_head;
+  }
+};
+// One part of a product: a sum, or a difference, of two products. Its error is below 2^-75 times the sizes' product.
+template <class V>
+QOR_INLINE Pair<V> real_product(const Aligned<V>& a, const Aligned<V>& b, bool by_conj) {
+  const V p = a.re_head * b.re_head, q = a.im_head * b.im_head;
+  const V p_low = a.re_head * b.re_low + a.re_low * b.re, q_low = a.im_head * b.im_low + a.im_low * b.im;
+  if (by_conj) return {p + q, p_low + q_low};
+  return {p - q, p_low - q_low};
+}
+template <class V>
+QOR_INLINE Pair<V> imaginary_product(const Aligned<V>& a, const Aligned<V>& b, bool by_conj) {
+  const V p = a.im_head * b.re_head, q = a.re_head * b.im_head;
+  const V p_low = a.im_head * b.re_low + a.im_low * b.re, q_low = a.re_head * b.im_low + a.re_low * b.im;
+  if (by_conj) return {p - q, p_low - q_low};
+  return {p + q, p_low + q_low};
+}
+
+// Whether neither operand has an imaginary part in any lane: arrays of real numbers are multiplied and divided as such.
+template <class V>
+QOR_INLINE bool are_real(const V& a, const V& b) {
+  return !any((a.im != 0.0) | (b.im != 0.0));
+}
+
+// Rounds a sum whose error is below `error`. Returns the lanes in which that leaves a doubt.
+template <class V>
+QOR_INLINE auto doubtful(Pair<V> sum, V error, V& r) {
+  r = sum.high + (sum.low - error);
+  return ~(r == sum.high + (sum.low + error));
+}
+
+// a * b + c * d in the 80-bit format, as the processor's extended precision gives it when it is rounded to 64 bits
 // first.
 inline long double extended_dot(double a, double b, double c, double d) {
   struct Parts {

@@ -252,6 +252,9 @@ struct Atanh : ButAtOne {
 struct Ln : ButAtZero {
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
+    if constexpr (is_pair<R>) {
+      if (!any(y != 0.0)) return {log_square(x) * 0.5, change_sign(reflected(number<R>(0.0), x), y)};
+    }
     const V width = abs(x), height = abs(y);
     const R w = number<R>(width), h = number<R>(height);
     return {log_norm<R>(width, height) * 0.5, change_sign(reflected(angle(h, w), x), y)};

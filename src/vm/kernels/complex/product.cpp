@@ -22,6 +22,7 @@ struct ProductFloat : ProductBase<float, by_conj, form> {
   using Complex = std::complex<float>;
   static constexpr Environment environment = {.sse = form == Form::contiguous ? Sse::callers : Sse::by_mode};
 
+  QOR_INLINE static auto thorough(auto a, auto b, auto& r) { return vector(a, b, r); }
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     const auto x = widen(a.re), y = widen(a.im), u = widen(b.re), v = widen(by_conj ? -b.im : b.im);
     r.re = narrow(x * u - y * v);
@@ -43,7 +44,34 @@ struct ProductDouble : ProductBase<double, by_conj, form> {
 
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     using V = decltype(a.re);
-    const Halves<V> x(a.re), y(a.im), u(b.re), v(by_conj ? -b.im : b.im);
+    const auto beyond = [](V size) { return outside(size, 0x1p-459, 0x1p509); };
+    if (are_real(a, b)) [[unlikely]] {
+      const V v = by_conj ? -b.im : b.im;
+      r.re = a.re * b.re - a.im * v;
+      r.im = a.re * v + a.im * b.re;
+      return (beyond(abs(a.re)) & (a.re != 0.0)) | (beyond(abs(b.re)) & (b.re != 0.0));
+    }
+    const Aligned<V> first(a.re, a.im), second(b.re, b.im);
+    const V error = first.size * second.size * 0x1p-74;
+    const auto round = [&](Pair<V> sum, V& part) {
+      // The 80-bit format adds three roundings.
+      return doubtful(sum, form == Form::contiguous ? abs(sum.high) * 0x1p-62 + error : error, part);
+    };
+    return (beyond(first.size) | beyond(second.size)) |
+           (round(real_product(first, second, by_conj), r.re) | round(imaginary_product(first, second, by_conj), r.im));
+  }
+  static auto wide(auto flagged, auto a, auto b, auto& r) {
+    auto better = r;
+    const auto remaining = thorough(a, b, better);
+    r.re = select(flagged, better.re, r.re);
+    r.im = select(flagged, better.im, r.im);
+    return flagged & remaining;
+  }
+
+  // Right next to the middle between two numbers too, and where the two products cancel.
+  QOR_INLINE static auto thorough(auto a, auto b, auto& r) {
+    using V = decltype(a.re);
+    const Factor<V> x(a.re), y(a.im), u(b.re), v(by_conj ? -b.im : b.im);
     // Zero parts are no trouble, but the sums' low parts would take the sign of a zero away.
     const auto beyond = [](V part) { return outside(abs(part), 0x1p-459, 0x1.6a09ep510) & ~(part == 0.0); };
     auto flagged = (beyond(a.re) | beyond(a.im)) | (beyond(b.re) | beyond(b.im));
@@ -96,7 +124,7 @@ struct FastProduct : ProductBase<T, by_conj, Form::fast> {
   }
   static auto wide(auto flagged, auto a, auto b, auto& r) {
     auto better = r;
-    const auto remaining = Exact::vector(a, b, better);
+    const auto remaining = Exact::thorough(a, b, better);
     r.re = select(flagged, better.re, r.re);
     r.im = select(flagged, better.im, r.im);
     return flagged & remaining;

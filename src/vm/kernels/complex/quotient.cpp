@@ -2,6 +2,7 @@
 // parts each; the contiguous kernel alone rounds by way of the 80-bit format, which shows in one part of 2,000.
 #include "vm/frame/kernel.hpp"
 #include "vm/kernels/complex/exact.hpp"
+#include "vm/kernels/complex/sums.hpp"
 
 namespace qor::vm {
 namespace {
@@ -32,12 +33,53 @@ struct DivFloat : Kernel<std::complex<float>> {
 
 template <Form form>
 struct DivDouble : Kernel<std::complex<double>> {
+  // Of the 80-bit format, in which seven steps are rounded.
+  static constexpr double extended_error = 0x1p-61;
   static constexpr Environment environment =
       form == Form::contiguous ? Environment{X87::extended_precision, Sse::plain} : Environment{};
 
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     using V = decltype(a.re);
-    const Halves<V> x(a.re), y(a.im), u(b.re), v(b.im);
+    const auto beyond = [](V size) { return outside(size, 0x1p-459, 0x1.306fep471); };
+    if (are_real(a, b)) [[unlikely]] {
+      const V x = a.re, u = b.re, quotient = x / u;
+      r.re = quotient;
+      r.im = a.im * u - x * b.im;
+      const auto unusual = beyond(abs(x)) | beyond(abs(u));
+      if constexpr (form != Form::contiguous) return unusual;
+      const V product = quotient * u, rest = ((x - product) - product_error(quotient, u, product)) / u;
+      return unusual | doubtful({quotient, rest}, abs(quotient) * extended_error, r.re);
+    }
+    const Aligned<V> above(a.re, a.im), below(b.re, b.im);
+
+    // 1/|b|^2 = inverse + inverse_low
+    const V square = below.re_head * below.re_head + below.im_head * below.im_head;
+    const V lower = below.re_low * (below.re + below.re_head) + below.im_low * (below.im + below.im_head);
+    const V divisor = head(square), divisor_low = (square - divisor) + lower;
+    const V inverse = head(1.0 / divisor), e = (1.0 - divisor * inverse) - divisor_low * inverse;
+    const V inverse_low = (e + e * e) * inverse;
+
+    const V error = above.size * below.size * inverse * 0x1p-72;
+    const auto round = [&](Pair<V> n, V& part) {
+      const V high = head(n.high), low = (n.high - high) + n.low, first = high * inverse;
+      const V second = low * inverse + (high + low) * inverse_low;
+      return doubtful({first, second}, form == Form::contiguous ? abs(first) * extended_error + error : error, part);
+    };
+    return (beyond(above.size) | beyond(below.size)) |
+           (round(real_product(above, below, true), r.re) | round(imaginary_product(above, below, true), r.im));
+  }
+  static auto wide(auto flagged, auto a, auto b, auto& r) {
+    auto better = r;
+    const auto remaining = thorough(a, b, better);
+    r.re = select(flagged, better.re, r.re);
+    r.im = select(flagged, better.im, r.im);
+    return flagged & remaining;
+  }
+
+  // Right next to the middle between two numbers too, and where the products of a part cancel.
+  QOR_INLINE static auto thorough(auto a, auto b, auto& r) {
+    using V = decltype(a.re);
+    const Factor<V> x(a.re), y(a.im), u(b.re), v(b.im);
     const auto beyond = [](V part) { return outside(abs(part), 0x1p-459, 0x1.306fep471); };
     auto flagged = (beyond(a.re) | beyond(a.im)) | (beyond(b.re) | beyond(b.im));
 

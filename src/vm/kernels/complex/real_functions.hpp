@@ -219,6 +219,12 @@ QOR_INLINE R norm_above_one(VectorOf<R> a, VectorOf<R> b) {
     return (a - 1.0) * (a + 1.0) + b * b;
   }
 }
+// ln x^2
+template <class V>
+QOR_INLINE Pair<V> log_square(V x) {
+  const V square = x * x, low = product_error(x, x, square), above_one = square - 1.0;
+  return log<Pair<V>>({square, low}, low, abs(above_one) < 1 / 128., {above_one, low});
+}
 // ln(x^2 + y^2) for x and y that aren't negative.
 template <class R>
 QOR_INLINE R log_norm(VectorOf<R> x, VectorOf<R> y) {
