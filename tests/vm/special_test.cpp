@@ -102,6 +102,14 @@ TEST(Bessel, HigherOrdersAreAccurateAroundTheOrderAndFarFromIt) {
       ORDER(d, Yn, yn, order, parts);
     }
   }
+  // Around n^2/8, where the recurrence gives way to waves.
+  for (int order : {32, 33, 34, 35, 101}) {
+    const Range parts = {0.12 * order, 0.15 * order};
+    ORDER(s, Jn, jn, order, parts);
+    ORDER(d, Jn, jn, order, parts);
+    ORDER(s, Yn, yn, order, parts);
+    ORDER(d, Yn, yn, order, parts);
+  }
   // The recurrence starts with numbers that soon leave the range if it isn't watched.
   ORDER(s, Jn, jn, 2, {1e-21, 1e-20});
   ORDER(d, Jn, jn, 2, {1e-152, 1e-150});

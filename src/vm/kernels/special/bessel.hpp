@@ -36,17 +36,44 @@ struct Hankel {
 template <int n>
 inline constexpr Hankel<n> hankel{};
 
+// sqrt 2 times the sine and cosine of t.
+template <class W>
+struct Phase {
+  W sin, cos;
+
+  QOR_INLINE Phase(const LongSinCos& x, unsigned n)
+      : sin((W(x.sin) - x.cos) + (x.sin_rest - x.cos_rest)), cos((W(x.sin) + x.cos) + (x.sin_rest + x.cos_rest)) {
+    if (n % 2 != 0) *this = {-cos, sin};
+    if (n % 4 >= 2) *this = {-sin, -cos};
+  }
+
+ private:
+  QOR_INLINE Phase(W sin, W cos) : sin(sin), cos(cos) {}
+};
+
 // For x >= bessel_far. The error is below 2^-58 times the height of the wave.
 template <int n, class W>
 QOR_INLINE BesselPair<W> bessel_waves(double x, const LongSinCos& angle) {
   const double s = 1 / x, w = s * s;
   const W p = 1 + W(w * series(hankel<n>.p, w)), q = s * series(hankel<n>.q, w);
-  // sqrt 2 times the sine and cosine of x - pi/4; a quarter turn further back for n = 1.
-  const W sin = (W(angle.sin) - angle.cos) + (angle.sin_rest - angle.cos_rest);
-  const W cos = (W(angle.sin) + angle.cos) + (angle.sin_rest + angle.cos_rest);
-  const W sin_t = n == 0 ? sin : -cos, cos_t = n == 0 ? cos : sin;
+  const Phase<W> t(angle, n);
   const W height = std::sqrt(1 / (std::numbers::pi_v<W> * x));
-  return {height * (p * cos_t - q * sin_t), height * (p * sin_t + q * cos_t)};
+  return {height * (p * t.cos - q * t.sin), height * (p * t.sin + q * t.cos)};
+}
+
+// The same for higher orders n, where x >= n^2/8. It takes as long as some 20 orders of the recurrence.
+inline bool waves_serve(unsigned n, double x) { return n >= 32 && x >= double(n) * n / 8; }
+template <class W>
+BesselPair<W> bessel_waves(unsigned n, double x) {
+  const W four_squares = 4 * W(n) * n, step = 1 / (8 * W(x));
+  W term = 1, p = 1, q = 0;  // term = a_k/x^k
+  for (int k = 1; std::fabs(term) > std::numeric_limits<W>::epsilon() / 4; ++k) {
+    term *= (four_squares - W(2 * k - 1) * (2 * k - 1)) * step / k;
+    (k % 2 ? q : p) += k / 2 % 2 ? -term : term;
+  }
+  const Phase<W> t(long_sincos(x), n);
+  const W height = std::sqrt(1 / (std::numbers::pi_v<W> * x));
+  return {height * (p * t.cos - q * t.sin), height * (p * t.sin + q * t.cos)};
 }
 
 template <int n, class W>

@@ -45,6 +45,7 @@ struct J1 : Special, Kernel<T> {
 template <class W>
 W higher_j(unsigned n, double x) {
   if (out_of_range<W>(n, x)) return 0;
+  if (waves_serve(n, x)) return bessel_waves<W>(n, x).j;
   const LongSinCos angle = far_angle(x);
   const W j0 = bessel_j<0, W>(x, angle), j1 = bessel_j<1, W>(x, angle);
   if (x >= n) return recur_up(n, x, j0, j1);
@@ -68,7 +69,9 @@ W higher_j(unsigned n, double x) {
 
 template <class T>
 struct Jn : Special, Kernel<T> {
-  static constexpr float ulp = is_float<T> ? 0.501 : 1;  // of the wave's height where x is larger than the order
+  // Of the wave's height where x is larger than the order. Between a large order n and n^2/8 errors add up: 13 units at
+  // order 49,000.
+  static constexpr float ulp = is_float<T> ? 0.501 : 1;
   BesselOrder order;
 
   explicit Jn(T n) : order(n) {}

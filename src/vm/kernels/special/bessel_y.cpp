@@ -32,13 +32,14 @@ struct Y : Special, Kernel<T> {
 template <class W>
 W higher_y(unsigned n, double x) {
   if (out_of_range<W>(n, x)) return -infinity<W>;
+  if (waves_serve(n, x)) return bessel_waves<W>(n, x).y;
   const LongSinCos angle = far_angle(x);
   return recur_up(n, x, bessel_y<0, W>(x, angle), bessel_y<1, W>(x, angle));
 }
 
 template <class T>
 struct Yn : Special, Kernel<T> {
-  static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 1;  // of the wave's height where x is larger than the order
+  static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 1;  // as for Jn
   BesselOrder order;
 
   explicit Yn(T n) : order(n) {}
