@@ -19,6 +19,7 @@
 namespace {
 
 const ThreaderTable& table = *qor_serv_threader_table();
+const bool one_processor = std::thread::hardware_concurrency() == 1;  // here nobody can share
 
 // Runs a function object as the worker of one of the table's functions.
 template <class Function>
@@ -91,7 +92,7 @@ bool two_threads_meet() {
 }
 
 TEST(Threads, Meet) {
-  if (table.threader_get_num_threads_limit() == 1) GTEST_SKIP() << "one processor";
+  if (one_processor) GTEST_SKIP();
   EXPECT_TRUE(two_threads_meet());
 }
 
@@ -127,7 +128,7 @@ const ThreaderTable meeting_table = [] {
 }();
 
 TEST(Threads, ShareLongCallsOfStatisticsAndFitting) {
-  if (table.threader_get_num_threads_limit() == 1) GTEST_SKIP() << "one processor";
+  if (one_processor) GTEST_SKIP();
   const int p = 10, n = 200000, rows = SSRows, full = SSFull;
   std::vector<double> x(p * n), r(p * n), c(p * n * 4);
   for (int i = 0; i < p * n; ++i) x[i] = i % n + i % 7 / 16.0;
@@ -171,12 +172,12 @@ TEST(Threads, HandOnExceptions) {
     EXPECT_EQ(busy, 0);
   }
   // The pool still serves this thread.
-  EXPECT_TRUE(table.threader_get_num_threads_limit() == 1 || two_threads_meet());
+  EXPECT_TRUE(one_processor || two_threads_meet());
 }
 
 // What a worker sees must not depend on other callers, or its results would.
 TEST(Threads, AreOneWithinAWorker) {
-  if (table.threader_get_num_threads_limit() == 1) GTEST_SKIP() << "one processor";
+  if (one_processor) GTEST_SKIP();
   const auto job = [] {
     std::atomic<int64_t> largest = 0;
     for (int i = 0; i < 200; ++i) {
