@@ -2,17 +2,24 @@
 
      #include <qor/vector_math.h>
      #include <stdio.h>
+
      int main(void) {
        double x[3] = {0, 0.5, 1}, r[3];
-       _zemdExp(3, x, r);                       // or with an increment behind each array: _zemdExpI(3, x, 1, r, 1)
+       _zemdExp(3, x, r);                     // or with an increment behind each array: _zemdExpI(3, x, 1, r, 1)
        printf("%g %g\n", r[1], r[2]);
      }
+
      1.64872 2.71828
 
-   _zem<t><F>, also _zem<t><F>_HA, is right to about half a unit in the last place; <t> is s float, d double, c complex
-   float, z complex double, <F> a function of vector_math_functions.def. _zem<t><F>_21 (s, c) and _50 (d, z) may be wrong
-   in the last one or two bits, _11 and _26 in the lower half. Behind each stands a slot of the function's dispatch table
-   qor_zem_kernel_<t><F>_ttab (0 LA, 1 HA, 2 EP), which can be called directly. */
+   A function <t><F> (dExp: t = d, F = Exp) has these entry points; <t> is s float, d double, c complex float, z complex
+   double, and vector_math_functions.def lists the functions:
+
+     _zem<t><F>, _zem<t><F>_HA                high accuracy: about half a unit in the last place
+     _zem<t><F>_21 (s, c), _50 (d, z)         low accuracy: the last one or two bits may be wrong
+     _zem<t><F>_11 (s, c), _26 (d, z)         enhanced performance: about half of the bits are right
+
+   Behind an entry point stands one slot of the function's dispatch table qor_zem_kernel_<t><F>_ttab (0 LA, 1 HA, 2 EP),
+   which can be called directly. */
 #ifndef QOR_VECTOR_MATH_H
 #define QOR_VECTOR_MATH_H
 #include <stdint.h>
