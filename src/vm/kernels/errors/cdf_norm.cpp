@@ -62,7 +62,7 @@ struct CdfNormDoubleFast : CdfNormDouble {
 };
 
 struct CdfNormDoubleLow : CdfNormDouble {
-  static constexpr float ulp = 1.7;
+  static constexpr float ulp = 1.75;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [at, d, index] = from_node<128>(abs(x), 38.5);
     const auto [area, slope] = gather_pairs(tables::normal_128, index);

@@ -99,7 +99,8 @@ struct DoubleSeries {
 template <class Series>
 struct ErfHigh : Erf<typename Series::Element> {
   using T = typename Series::Element;
-  static constexpr float ulp = 0.78;
+  static constexpr float ulp = 0.79;
+  static constexpr double worst = 0.0136773456;
   QOR_INLINE static void vector(auto x, auto& r) {
     const auto size = abs(x);
     const auto node = from_node<Series::steps>(size, Erf<T>::last);

@@ -62,7 +62,7 @@ struct ErfcxFloat {
 };
 struct ErfcxDouble {
   using T = double;
-  static constexpr float ulp = 0.84;
+  static constexpr float ulp = 0.93;
   static constexpr int coefficients = std::size(erfcx_double[0]);
   QOR_INLINE static auto coefficient(int i, auto interval) {
     const auto [even, odd] = gather_pairs(erfcx_double, interval, i / 2 * 2);

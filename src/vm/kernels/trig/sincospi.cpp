@@ -44,7 +44,8 @@ QOR_INLINE Pair<V> ratio(const Pair<V>& z) {
 }
 
 struct Double : Kernel<double> {
-  static constexpr float ulp = 0.9f;
+  static constexpr float ulp = 0.96f;
+  static constexpr double worst = 0x1.f2ad761afc7eap-2;
   static constexpr int registers = 3;
 
   template <class V>

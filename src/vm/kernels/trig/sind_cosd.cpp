@@ -172,7 +172,8 @@ QOR_INLINE V sine_of_degrees(V angle, auto one) {
 }
 template <class Function>
 struct DoubleLow : Function {
-  static constexpr float ulp = 2.9f;
+  static constexpr float ulp = 3.05f;
+  static constexpr double worst = 0x1.289fb2ccd72d8p+2;
   static constexpr double per_degree = 1 / 180.0;
   QOR_INLINE static auto sine(auto size, auto n) {
     const auto rest = size - n * 180;

@@ -53,7 +53,8 @@ struct ByTable : Level {
 
 template <class Function>
 struct High : Function {
-  static constexpr float ulp = 0.52f;
+  static constexpr float ulp = 0.53f;
+  static constexpr double worst = -0x1.d2f1c20f1161p+1;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto angle = in_radians(place, Function::Unit::radians);
     return vm::tangent<typename Function::Reciprocal>(tangent_rows<typename Function::In>(angle.step), angle.r,
@@ -79,7 +80,8 @@ struct TandFloatFast : Tand<float> {
   }
 };
 struct TandDoubleLow : Tand<double> {
-  static constexpr float ulp = 3.2f;
+  static constexpr float ulp = 3.5f;
+  static constexpr double worst = 0x1.eab5f7fee31ap+5;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto row = tangent_rows<double>(place.step);
     const auto r = place.part * degree<double>.full, pole = 1 / (row[0] - r) * row[2];
@@ -137,7 +139,8 @@ struct TanpiFloatFast : Tanpi<float> {
   }
 };
 struct TanpiDoubleLow : Tanpi<double> {
-  static constexpr float ulp = 3.8f;
+  static constexpr float ulp = 4.1f;
+  static constexpr double worst = 0x1.ff488a224e251p-3;
   // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-53
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
