@@ -74,7 +74,7 @@ struct Elementary {
   using In = std::complex<T>;
   using Out = In;
   static constexpr Environment environment = {X87::extended_precision, sse};
-  static constexpr float ulp = 0.51f;  // of either part
+  static constexpr float ulp = 0.66f;  // of either part; 0.51 but beside zeros of cosines far out
   static constexpr bool has_far = sizeof(T) == 8 && complex::has_far<F>;
 
   QOR_INLINE static auto vector(auto a, auto& r) {
