@@ -86,11 +86,12 @@ QOR_INLINE W bessel_j_near(double x) {
 
 // For 0 < x < 1/8, with L = ln(x/2) + Euler's constant and H_k = 1 + 1/2 + ... + 1/k:
 //   Y = (2 L J - sum (-1)^k (H_k + H_(k+n)) (x/2)^(2k+n)/(k! (k+n)!))/pi, less 2/(pi x) for n = 1
+// These are the coefficients of the sum in powers of x^2.
 template <int n>
-struct Regular {
+struct YSeries {
   double c[6];
 
-  constexpr Regular() : c() {
+  constexpr YSeries() : c() {
     double factor = -1 / std::numbers::pi / (1 + n), harmonic = 0, further = n;
     for (int k = 0; k < 6; ++k) {
       c[k] = factor * (harmonic + further);
@@ -100,13 +101,13 @@ struct Regular {
   }
 };
 template <int n>
-inline constexpr Regular<n> regular{};
+inline constexpr YSeries<n> y_series{};
 
 template <int n, class W>
 W bessel_y_origin(double x) {
   constexpr W two_over_pi = 2 / std::numbers::pi_v<W>, constant = std::numbers::egamma_v<W> - std::numbers::ln2_v<W>;
   const W product = (ln_positive<W>(x) + constant) * bessel_j_near<n, W>(x);
-  const double rest = series(regular<n>.c, x * x);
+  const double rest = series(y_series<n>.c, x * x);
   return n == 0 ? two_over_pi * product + rest : two_over_pi * (product - 1 / W(x)) + x * rest;
 }
 

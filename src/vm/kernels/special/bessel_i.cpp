@@ -5,7 +5,7 @@ namespace qor::vm {
 namespace {
 
 template <class T, int n>
-struct I : Special, Kernel<T> {
+struct I : ExtendedPrecision, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.65;
 
   // exp(-x) I(x)

@@ -9,7 +9,7 @@ template <class T>
 constexpr bool is_float = sizeof(T) == 4;
 
 template <class T>
-struct J0 : Special, Kernel<T> {
+struct J0 : ExtendedPrecision, Kernel<T> {
   static constexpr float ulp = is_float<T> ? 0.501 : 0.73;
   static constexpr double worst = 0x1.c07649d8a5e4bp+2;
 
@@ -30,7 +30,7 @@ T positive_j1(T x) {
 }
 
 template <class T>
-struct J1 : Special, Kernel<T> {
+struct J1 : ExtendedPrecision, Kernel<T> {
   static constexpr float ulp = is_float<T> ? 0.501 : 0.69;
   static constexpr double worst = -0x1.5bef67a87d96p+2;
 
@@ -68,7 +68,7 @@ W higher_j(unsigned n, double x) {
 }
 
 template <class T>
-struct Jn : Special, Kernel<T> {
+struct Jn : ExtendedPrecision, Kernel<T> {
   // Of the wave's height where x is larger than the order. Between a large order n and n^2/8 errors add up: 13 units at
   // order 49,000.
   static constexpr float ulp = is_float<T> ? 0.501 : 1;

@@ -19,7 +19,7 @@ bool special_y(T x, T& r) {
 }
 
 template <class T, int n>
-struct Y : Special, Kernel<T> {
+struct Y : ExtendedPrecision, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.7;
   static constexpr double worst = n == 0 ? 0x1.4d9da0870b3ffp-1 : 0x1.46c6e73460af8p+3;
 
@@ -38,7 +38,7 @@ W higher_y(unsigned n, double x) {
 }
 
 template <class T>
-struct Yn : Special, Kernel<T> {
+struct Yn : ExtendedPrecision, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 1;  // as for Jn
   BesselOrder order;
 

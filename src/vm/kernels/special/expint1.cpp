@@ -25,7 +25,7 @@ W expint1(double x) {
 }
 
 template <class T>
-struct ExpInt1 : Special, Kernel<T> {
+struct ExpInt1 : ExtendedPrecision, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.65;
 
   static int lane(T x, T& r) {
@@ -46,9 +46,9 @@ struct ExpInt1 : Special, Kernel<T> {
 
 // E1(x) + ln x on (0, 10], for y = 5 - x.
 template <class T>
-struct Regular;
+struct WithoutLogarithm;
 template <>
-struct Regular<float> {
+struct WithoutLogarithm<float> {
   // value(y) ~ expint1(5 - y) + log(5 - y), |y| <= 5, error 2^-15
   QOR_INLINE static auto value(auto y) {
     return polynomial(y, 0.61795662332482981, -0.30415138090704885, 0.057657302916482495, -0.0060529593846943121,
@@ -58,7 +58,7 @@ struct Regular<float> {
   }
 };
 template <>
-struct Regular<double> {
+struct WithoutLogarithm<double> {
   // value(y) ~ expint1(5 - y) + log(5 - y), |y| <= 5, error 2^-32
   QOR_INLINE static auto value(auto y) {
     return polynomial(y, 0.48787649436689384, -0.26854031997025474, 0.061617092758086307, -0.0085335127639560946,
@@ -99,7 +99,7 @@ struct ExpInt1Fast : ExpInt1<T> {
         u;
     const auto log = e * std::numbers::ln2 + (p + gather(tables::ln_folded, row));
 
-    const auto result = Regular<T>::value(wide(T(5) - x)) - log;
+    const auto result = WithoutLogarithm<T>::value(wide(T(5) - x)) - log;
     if constexpr (sizeof(T) == 4)
       r = narrow(result);
     else

@@ -22,14 +22,15 @@ QOR_INLINE W rising(double x, double s, int count) {
   return count > 0 ? even * odd * (W(x) + s) : even * odd;
 }
 
+// A value of the gamma function is above/below: its reciprocal has polynomials, and its logarithm needs no division.
 template <class W>
-struct Quotient {
+struct GammaQuotient {
   W above, below;
 };
 
 // Gamma(h + s) for |s| <= 1/4, where h is half of `doubled`, which is at least 4.
 template <class W>
-QOR_INLINE Quotient<W> gamma_upward(int doubled, double s) {
+QOR_INLINE GammaQuotient<W> gamma_upward(int doubled, double s) {
   // From the table's b = 2, 10, 18, ... or b = 2.5, 10.5, ... up to h.
   constexpr int last = std::size(tables::gamma_bases) / 2 - 1;
   const int steps = doubled / 2 - 2, j = std::min(steps / 8, last), count = steps - 8 * j;
@@ -39,7 +40,7 @@ QOR_INLINE Quotient<W> gamma_upward(int doubled, double s) {
 
 // Gamma(x), where it has the range of an extended number, and x is no pole.
 template <class W>
-QOR_INLINE Quotient<W> gamma(double x) {
+QOR_INLINE GammaQuotient<W> gamma(double x) {
   const double nearest = std::nearbyint(2 * x), h = nearest / 2, s = x - h;
   const int doubled = int(nearest);
   if (doubled >= 4) return gamma_upward<W>(doubled, s);

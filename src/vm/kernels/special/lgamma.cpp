@@ -46,7 +46,7 @@ W log_gamma(double x) {
 }
 
 template <class T>
-struct LGamma : Special, Kernel<T> {
+struct LGamma : ExtendedPrecision, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.6;
 
   static int lane(T x, T& r) {

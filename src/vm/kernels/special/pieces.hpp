@@ -14,7 +14,7 @@ namespace qor::vm {
 template <class T>
 using Working = std::conditional_t<sizeof(T) == 4, double, long double>;
 
-struct Special {
+struct ExtendedPrecision {
   static constexpr Environment environment{.x87 = X87::extended_precision};
 };
 

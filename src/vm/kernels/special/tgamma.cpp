@@ -5,7 +5,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct TGamma : Special, Kernel<T> {
+struct TGamma : ExtendedPrecision, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.55;
   // Below this, all values but those next to the poles are too small for T.
   static constexpr T lowest = sizeof(T) == 4 ? -43 : -185;
