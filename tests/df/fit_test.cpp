@@ -1,5 +1,5 @@
-// From task to integral with every construction: missing memory ends a call with its status and loses nothing, and
-// threads change no bit.
+// From task to integral with every construction: missing memory ends a call with its status and loses nothing, threads
+// change no bit, and units no value.
 #include <atomic>
 #include <vector>
 
@@ -97,6 +97,42 @@ TEST(Fit, GivesTheSameBitsOnThreads) {
     ASSERT_EQ(fit(spline, 5000, 30, 5000, &table, together), DfOk);
     EXPECT_EQ(most, 4);
     EXPECT_TRUE(alone == together);
+  }
+}
+
+TEST(Fit, GivesTheSameInOtherUnits) {
+  constexpr int nx = 12, sites = 5;
+  static constexpr double ends[2] = {};
+  const auto fit = [](const Spline& spline, bool uniform, double unit_x, double unit_y) {
+    const double values[nx] = {0, 1, 3, 4, 4, 2, 1, -2, -2, 0, 1, 0};
+    std::vector<double> x(nx), y(nx), site(sites), end(sites), none(nx), c(4 * nx), r(2 * sites);
+    for (int i = 0; i < nx; ++i) x[i] = i * unit_x, y[i] = values[i] * unit_y;
+    for (int i = 0; i < sites; ++i) site[i] = (i + 0.25) * unit_x, end[i] = (nx - 1.75) * unit_x;
+    if (uniform) x[1] = x.back();
+    if (spline.inner == DfIcEvenKnots) none = {0.5 * unit_x, (nx - 1.5) * unit_x};
+    DfTask* task;
+    qor_df_kernel_dNewTask1D(&task, nx, x.data(), uniform ? DfPartitionUniform : 0, 1, y.data(), 0, 1);
+    qor_df_kernel_dEditPPSpline1D(task, spline.order, spline.type, spline.ends, ends, spline.inner,
+                                  spline.inner ? none.data() : nullptr, c.data(), 0);
+    EXPECT_EQ(spline.construct(task, 0, 0, nullptr), DfOk);
+    qor_df_kernel_dDFInterpolate1D(task, DfRequestValues, 0, sites, site.data(), 0, 0, nullptr, nullptr, r.data(), 0,
+                                   nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                   nullptr);
+    qor_df_kernel_dDFIntegrate1D(task, 0, sites, site.data(), 0, end.data(), 0, nullptr, nullptr, &r[sites], 0, nullptr,
+                                 nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+    qor_df_kernel_DeleteTask(&task);
+    for (int i = 0; i < 2 * sites; ++i) r[i] /= i < sites ? unit_y : unit_x * unit_y;
+    return r;
+  };
+  for (const Spline& spline : splines) {
+    for (const bool uniform : {false, true}) {
+      const std::vector<double> usual = fit(spline, uniform, 1, 1);
+      for (const auto& [x, y] : {std::pair{0x1p40, 1.}, {0x1p-280, 1.}, {0x1p280, 1.}, {1., 0x1p-600}}) {
+        SCOPED_TRACE(testing::Message() << spline.name << (uniform ? ", uniform, " : ", ") << x << ", " << y);
+        const std::vector<double> other = fit(spline, uniform, x, y);
+        for (int i = 0; i < 2 * sites; ++i) EXPECT_NEAR(other[i], usual[i], 1e-12);
+      }
+    }
   }
 }
 

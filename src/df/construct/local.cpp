@@ -66,7 +66,7 @@ struct Hyman : Bessel {
   template <class T>
   static T estimate(const Stretch<T>& s, std::int64_t i) {
     const T before = s.slope(i - 1), after = s.slope(i);
-    if (before * after <= 0) return 0;
+    if ((before <= 0 && after >= 0) || (before >= 0 && after <= 0)) return 0;
     const T slope = Bessel::estimate(s, i), limit = 3 * std::min(std::abs(before), std::abs(after));
     return std::copysign(std::abs(slope) >= limit ? limit : std::abs(slope), slope);
   }
@@ -78,9 +78,11 @@ struct Akima : Needs {
   static constexpr bool takes_no_ends = true;
   template <class T>
   static T weigh(T before, T after, T bend_before, T bend_after) {
-    constexpr double straight = std::is_same_v<T, double> ? 1e-10 : 1e-6;
+    constexpr T rounding = std::is_same_v<T, double> ? T(1e-10) : T(1e-6);  // bends beside slopes of 1
     const T sum = bend_before + bend_after;
-    return sum < straight ? T(0.5) * (before + after) : (bend_after * before + bend_before * after) / sum;
+    if (sum <= rounding * (std::abs(before) + std::abs(after))) return T(0.5) * (before + after);
+    const T products = bend_after * before + bend_before * after;
+    return std::isnormal(products) ? products / sum : before * (bend_after / sum) + after * (bend_before / sum);
   }
   template <class T>
   static T estimate(const Stretch<T>& s, std::int64_t i) {

@@ -8,6 +8,8 @@
 // The order of the operations decides the last bits, so it is the same everywhere; with_callbacks names the sums that
 // go by pairs instead of functions, whose roundings differ a little.
 #pragma once
+#include <cmath>
+
 #include "df/task/pieces.hpp"
 
 namespace qor::df {
@@ -20,6 +22,7 @@ struct Function {
   Values<T> y;          // of step functions
   bool with_callbacks;  // some part of the pairs is integrated by the caller
   bool with_peaks;      // a stretch between two peaks is known
+  bool by_weights;      // whole pieces on equal steps are sums of coefficients times powers of the step
 
   T start(std::int64_t i) const { return pieces.points()[i]; }
   bool uniform() const { return pieces.points().uniform; }
@@ -62,7 +65,7 @@ struct ByAntiderivative : Function<T> {
   }
   T lower(T sum, std::int64_t i, T from) const { return (sum + at(i, this->length(i))) - at(i, from - this->start(i)); }
   T run(T sum, std::int64_t i, std::int64_t last) const {
-    if (this->uniform() && !this->with_callbacks) return Kind::run(this->c, this->step(), sum, i, last);
+    if (this->by_weights) return Kind::run(this->c, this->step(), sum, i, last);
     for (; i <= last; ++i) sum += at(i, this->whole_length(i));
     return sum;
   }
@@ -157,7 +160,7 @@ struct QuadraticIntegral : Function<T> {
     return T(double(sum) + (double(e) * double(g) + double(n)) * double(width));
   }
   T run(T sum, std::int64_t i, std::int64_t last) const {
-    if (!this->uniform() || this->with_callbacks) {
+    if (!this->by_weights) {
       for (; i <= last; ++i) sum = whole(sum, i, this->whole_length(i));
       return sum;
     }
@@ -234,7 +237,11 @@ template <class T>
 class Integrals {
  public:
   Integrals(const DfTask& task, Kind kind, bool with_callbacks)
-      : task_(task), kind_(kind), pieces_(task, kind), with_callbacks_(with_callbacks) {}
+      : task_(task), kind_(kind), pieces_(task, kind), with_callbacks_(with_callbacks) {
+    T weight = points().step;  // of the highest power, which may leave the range of T
+    for (std::int64_t k = 1; k < task.order && std::isnormal(weight); ++k) weight *= points().step;
+    by_weights_ = points().uniform && !with_callbacks && std::isnormal(weight);
+  }
 
   const Pieces<T>& pieces() const { return pieces_; }
   const Points<T>& points() const { return pieces_.points(); }
@@ -251,7 +258,8 @@ class Integrals {
                                   .terms = task_.order,
                                   .y = has_coefficients(kind_) ? Values<T>{} : values<T>(task_, j),
                                   .with_callbacks = with_callbacks_,
-                                  .with_peaks = with_peaks_};
+                                  .with_peaks = with_peaks_,
+                                  .by_weights = by_weights_};
     switch (kind_) {
       case Kind::Linear:
         return use(ByAntiderivative<T, LinearKind<T>>(function));
@@ -274,7 +282,7 @@ class Integrals {
   const DfTask& task_;
   Kind kind_;
   Pieces<T> pieces_;
-  bool with_callbacks_, with_peaks_ = false;
+  bool with_callbacks_, with_peaks_ = false, by_weights_;
 };
 
 }  // namespace qor::df
