@@ -12,7 +12,7 @@
 //     }
 //     // Optional: computes flagged lanes by a longer formula, and returns the mask of those that remain.
 //     static auto wide(auto flagged, auto x, auto& r);
-//     // Optional: the mask of `vector` alone. Registers that it holds for throughout go to `wide` at once.
+//     // Optional: lanes that `vector` flags in any case. Registers full of them go to `wide` at once.
 //     static auto unusual(auto x);
 //     // Finishes one element; r holds what `vector` left. Returns its status (or nothing: it can't fail).
 //     static int lane(double, double&) { return ZEM_SINGULARITY; }
@@ -30,6 +30,7 @@
 #include <algorithm>
 #include <array>
 #include <string_view>
+#include <tuple>
 #include <type_traits>
 
 #include "vm/frame/claim.hpp"
@@ -269,8 +270,9 @@ constexpr bool has_vector = requires(const K& k, Vec<typename K::In> x, Vec<type
 
 // Whether `unusual` tells what `vector` leaves to `wide`.
 template <class K, std::size_t I, std::size_t O>
-constexpr bool has_unusual = I == 1 && requires(const K& k, Vec<typename K::In> x, Vec<typename K::Out> y) {
-  requires(O != 1 || requires { k.wide(k.unusual(x), x, y); });
+constexpr bool has_unusual = requires(const K& k, Vec<typename K::In> x, Vec<typename K::Out> y) {
+  requires(I + O != 2 || requires { k.wide(k.unusual(x), x, y); });
+  requires(I != 2 || requires { k.wide(k.unusual(x, x), x, x, y); });
   requires(O != 2 || requires { k.wide(k.unusual(x), x, y, y); });
 };
 
@@ -335,7 +337,8 @@ QOR_INLINE bool careful_step(const K& k, std::int64_t i, std::int64_t n,
   } else {
     const auto mask = [&] {
       if constexpr (has_unusual<K, I, O>) {
-        if (all(k.unusual(x[0]))) return k.unusual(x[0]);
+        const auto unusual = std::apply([&](const auto&... all) { return k.unusual(all...); }, x);
+        if (all(unusual)) return unusual;
       }
       return spread(vector, x, y);
     }();

@@ -7,7 +7,7 @@
 #include <limits>
 #include <tables/roots.hpp>
 
-#include "vm/frame/lanes.hpp"
+#include "vm/frame/kernel.hpp"
 
 namespace qor::vm {
 
@@ -88,12 +88,16 @@ QOR_INLINE Cell<p, q, T, N> find_cell(Vec<T, N> x, const T (*table)[4], int inve
   return {reduced, table, (reduced.past - T(65 / 64.0)) * gather(table, reduced.row, inverse)};
 }
 
-// For `wide`: the power of both zeros is zero. Returns the other flagged lanes.
-template <class M, class T, int N>
-QOR_INLINE Vec<M, N> finish_zeros(Vec<M, N> flagged, Vec<T, N> x, Vec<T, N>& r) {
-  const auto zeros = as<M>(abs(x)) == M(0);
-  r = zero_where(zeros, r);
-  return flagged & ~zeros;
-}
+// What the powers have in common whose value at both zeros is zero.
+template <class T>
+struct ZeroAtZero : Kernel<T> {
+  static constexpr int wide_registers = 4;
+  static auto unusual(auto x) { return x == T(0); }
+  static auto wide(auto flagged, auto x, auto& r) {
+    const auto zeros = as<IntegerOf<T>>(abs(x)) == IntegerOf<T>(0);
+    r = zero_where(zeros, r);
+    return flagged & ~zeros;
+  }
+};
 
 }  // namespace qor::vm

@@ -26,6 +26,8 @@ QOR_INLINE V precise(V x, V y, Pair<V> y_parts) {
 // Finishes any element. An infinity wins over a NaN, and the first NaN over the second.
 template <class T, bool always_split>
 struct Lane : Kernel<T> {
+  static constexpr int wide_registers = 4;
+  static auto unusual(auto a, auto b) { return (a == T(0)) & (b == T(0)); }
   static void lane(T a, T b, T& r) {
     if (std::isinf(a) || std::isinf(b)) {
       r = std::numeric_limits<T>::infinity();
@@ -78,7 +80,7 @@ struct HighDouble : Lane<double, true> {
   static constexpr float ulp = 0.86f;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) { return scaled<true>(a, b, r); }
   static auto wide(auto flagged, auto a, auto b, auto& r) {
-    const auto zeros = (a == 0.0) & (b == 0.0);
+    const auto zeros = unusual(a, b);
     r = zero_where(zeros, r);
     return flagged & ~zeros;
   }
@@ -100,9 +102,8 @@ struct HighFloat : Lane<float, true> {
 // What the kernels that start from an estimate have in common: very large and small numbers.
 template <class T>
 struct Estimated : Lane<T, false> {
-  static constexpr int wide_registers = 4;
   static auto wide(auto flagged, auto a, auto b, auto& r) {
-    const auto zeros = (a == T(0)) & (b == T(0));
+    const auto zeros = Lane<T, false>::unusual(a, b);
     r = zero_where(zeros, r);
     flagged = flagged & ~zeros;
     if (!any(flagged)) return flagged;

@@ -8,7 +8,7 @@
 namespace qor::vm {
 namespace {
 
-struct SquaredPrecise : Kernel<double> {
+struct SquaredPrecise : ZeroAtZero<double> {
   static constexpr Environment environment = callers_environment;
   static constexpr float ulp = 0.503f;
   static constexpr double worst = 0x1.2dbef830ddce6p+2;
@@ -17,7 +17,6 @@ struct SquaredPrecise : Kernel<double> {
     r = normal(x);
     return not_normal(x);
   }
-  static auto wide(auto flagged, auto x, auto& r) { return finish_zeros(flagged, x, r); }
   static void lane(double x, double& r) {
     r = x == 0 || !std::isfinite(x) ? x * x : normal(Vec<double>(x * 0x1p300)).v[0][0] * 0x1p-200;
   }
@@ -33,7 +32,7 @@ struct SquaredPrecise : Kernel<double> {
   }
 };
 
-struct SquaredDouble : Kernel<float> {
+struct SquaredDouble : ZeroAtZero<float> {
   static constexpr Environment environment = callers_environment;
   static constexpr float ulp = 0.501f;
   static constexpr int registers = 2;
@@ -43,7 +42,6 @@ struct SquaredDouble : Kernel<float> {
     r = narrow(root * root);
     return not_normal(x);
   }
-  static auto wide(auto flagged, auto x, auto& r) { return finish_zeros(flagged, x, r); }
   static void lane(float x, float& r) {
     if (x == 0 || !std::isfinite(x)) {
       r = x * x;
@@ -54,10 +52,9 @@ struct SquaredDouble : Kernel<float> {
   }
 };
 
-// Zeros, subnormal numbers and what is no number, for the kernels below.
+// Subnormal numbers and what is no number, for the kernels below.
 template <class T>
-struct Lanes : Kernel<T> {
-  static auto wide(auto flagged, auto x, auto& r) { return finish_zeros(flagged, x, r); }
+struct Lanes : ZeroAtZero<T> {
   static void lane(T x, T& r) {
     if (x == 0 || !std::isfinite(x)) {
       r = x * x;

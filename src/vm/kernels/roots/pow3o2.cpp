@@ -11,13 +11,12 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Pow3o2 : Kernel<T> {
+struct Pow3o2 : ZeroAtZero<T> {
   // From here on the power is infinite, below here it is zero, and below here x is made larger first.
   static constexpr T infinite = sizeof(T) == 4 ? T(0x1.428a3p85) : T(0x1.965fea53d6e3dp682);
   static constexpr T vanishing = sizeof(T) == 4 ? T(0x1p-101) : T(0x1.ffp-717);
   static constexpr T small = sizeof(T) == 4 ? T(0x1p-83) : T(0x1p-680);
 
-  static auto wide(auto flagged, auto x, auto& r) { return finish_zeros(flagged, x, r); }
   static int lane(T x, T& r) {
     // A negative number is one even where it counts as zero.
     const auto bits = std::bit_cast<IntegerOf<T>>(x);
