@@ -8,6 +8,7 @@
 
 #include "vs/ss/batches.hpp"
 #include "vs/ss/estimates.hpp"
+#include "vs/ss/shapes.hpp"
 #include "vs/ss/team.hpp"
 
 namespace qor::vs::ss {
@@ -117,7 +118,12 @@ std::int32_t basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, 
     if (needed[m.matrix]) check.needs({m.storage});
   }
   if (check.status) return check.status;
-  return converts ? convert<T>(*task, needed, method) : compute<T>(*task, needed, method, threading);
+  if (converts) return convert<T>(*task, needed, method);
+  const std::int32_t status = compute<T>(*task, needed, method, threading);
+  if (status || task->has(SSParAccWeights)) return status;  // batches go on from the moments
+  const Shapes<T> shapes(*task, needed);
+  if (!shapes.are_lost()) return SSOk;
+  return shapes.compute_again([&](SSTask& other) { return compute<T>(other, needed, method, threading); });
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 // Results of the Basic computation out of its moments, in the arrays of the task, and moments out of results.
 #pragma once
-#include <emmintrin.h>
 #include <qor/vector_math.h>
 
 #include <algorithm>
@@ -10,8 +9,8 @@
 #include "vm/frame/state.hpp"
 #include "vs/ss/estimates.hpp"
 #include "vs/ss/moments.hpp"
+#include "vs/ss/root_of_product.hpp"
 #include "vs/ss/symmetric.hpp"
-#include "vs/ss/wide_product.hpp"
 
 namespace qor::vs::ss {
 
@@ -21,16 +20,11 @@ inline constexpr struct {
 } matrices[] = {
     {SSParCrossProduct, SSParCrossProductStorage}, {SSParCov, SSParCovStorage}, {SSParCor, SSParCorStorage}};
 
-// A square root that reports nothing.
-inline double square_root(double x) { return _mm_cvtsd_f64(_mm_sqrt_sd(_mm_setzero_pd(), _mm_set_sd(x))); }
-
 // Where the precisions round differently. s is W - V/W, which a variance times s is a sum of squares.
 inline double correlation(double c, double inverse_a, double inverse_b) { return inverse_b * c * inverse_a; }
 inline float correlation(float c, float inverse_a, float inverse_b) { return c * inverse_a * inverse_b; }
-inline double from_correlation(double c, double variances, double s) { return square_root(variances) * s * c; }
-inline float from_correlation(float c, double variances, float s) {
-  return float(double(c) * double(s) * square_root(variances));
-}
+inline double from_correlation(double c, double deviations, double s) { return deviations * s * c; }
+inline float from_correlation(float c, double deviations, float s) { return float(double(c) * double(s) * deviations); }
 
 inline void inverse_square_roots(std::int64_t p, double* x) { qor_zem_kernel_dInvSqrt_ttab[0](int(p), x, x); }
 inline void inverse_square_roots(std::int64_t p, float* x) { qor_zem_kernel_sInvSqrt_ttab[0](int(p), x, x); }
@@ -104,9 +98,8 @@ void write_moments(const SSTask& task, const Results& needed, const Moments<T>& 
   const T *means = task.array<T>(SSParMeans), *moment2 = task.array<T>(SSParCentralMoment2),
           *moment3 = task.array<T>(SSParCentralMoment3), *moment4 = task.array<T>(SSParCentralMoment4);
   write(SSParKurtosis, [&](std::int64_t j) { return moment4[j] / (moment2[j] * moment2[j]) + T(-3); });
-  write(SSParSkewness, [&](std::int64_t j) {
-    return T(double(moment3[j]) / square_root(wide_product(moment2[j], moment2[j], moment2[j])));
-  });
+  write(SSParSkewness,
+        [&](std::int64_t j) { return T(double(moment3[j]) / root_of_product(moment2[j], moment2[j], moment2[j])); });
   write(SSParVariation, [&](std::int64_t j) { return T(square_root(moment2[j]) / double(means[j])); });
 }
 
@@ -165,8 +158,8 @@ void read_products(const SSTask& task, const Results& needed, Moments<T>& m) {
     } else if (kept.matrix == SSParCov || a == b) {
       sum = stored * s;
     } else {
-      const double variances = wide_product(from[form.at(a, a)], from[form.at(b, b)]);
-      sum = variances == 0 ? 0 : from_correlation(stored, variances, s);
+      const double deviations = root_of_product(from[form.at(a, a)], from[form.at(b, b)]);
+      sum = deviations == 0 ? 0 : from_correlation(stored, deviations, s);
     }
   });
 }

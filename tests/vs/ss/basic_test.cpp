@@ -660,22 +660,50 @@ TEST(BasicMemory, EndsWithItsStatusWhereverItRunsOut) {
   });
 }
 
-// Skewness, and correlation in two batches, don't depend on the unit, though float has no powers of such variances.
-TEST(BasicUnits, DoNotMatter) {
+// What has no unit doesn't depend on that of the data, though their powers leave the range of T.
+TYPED_TEST(Basic, ShapesHaveNoUnit) {
+  using T = TypeParam;
   constexpr int p = 2, n = 400;
-  const auto results = [](float unit) {
-    std::vector<float> x = normal<float>(n * p, 1);
-    for (float& value : x) value *= unit;
-    Task<float> task(p, {x.begin(), x.begin() + n});
-    const std::vector<float>& cor = task.matrix(SSParCor, SSParCorStorage);
+  constexpr std::uint64_t shapes = SSEstKurtosis | SSEstSkewness | SSEstVariation | SSEstCor;
+  for (std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodUserMean}) {
+    const auto results = [=](T unit) {
+      std::vector<T> x = normal<T>(n * p, 1);
+      for (T& value : x) value *= unit;
+      Task<T> task(p, x, SSRows);
+      EXPECT_EQ(task.basic_with_arrays(SSEstMean, SSMethodFast), SSOk);
+      const std::vector<T>& cor = task.matrix(SSParCor, SSParCorStorage);
+      EXPECT_EQ(task.basic_with_arrays(shapes, method), SSOk);
+      std::vector<T> found = {cor[1], cor[2]};
+      for (SSParameter shape : {SSParKurtosis, SSParSkewness, SSParVariation}) {
+        found.insert(found.end(), task[shape].begin(), task[shape].end());
+      }
+      return found;
+    };
+    const std::vector<T> expected = results(1);
+    for (int exponent : sizeof(T) == 8 ? std::array{-900, -300, 300, 900} : std::array{-90, -35, 35, 90}) {
+      EXPECT_EQ(results(T(std::ldexp(1, exponent))), expected) << method << ' ' << exponent;
+    }
+  }
+}
+
+TYPED_TEST(Basic, ShapesInBatchesHaveNoUnitEither) {
+  using T = TypeParam;
+  constexpr int p = 2, n = 400;
+  const auto results = [](T unit) {
+    std::vector<T> x = normal<T>(n * p, 1);
+    for (T& value : x) value *= unit;
+    Task<T> task(p, {x.begin(), x.begin() + n});
+    const std::vector<T>& cor = task.matrix(SSParCor, SSParCorStorage);
     task.array(SSParAccWeights, 2);
     EXPECT_EQ(task.basic_with_arrays(SSEstCor | SSEstSkewness, SSMethodOnePass), SSOk);
     task.set({x.begin() + n, x.end()});
     EXPECT_EQ(task.basic_with_arrays(SSEstCor | SSEstSkewness, SSMethodOnePass), SSOk);
-    return std::vector<float>{cor[1], task[SSParSkewness][0], task[SSParSkewness][1]};
+    return std::vector<T>{cor[1], task[SSParSkewness][0], task[SSParSkewness][1]};
   };
-  const std::vector<float> expected = results(1);
-  for (float unit : {0x1p35f, 0x1p-35f}) EXPECT_CLOSE(results(unit), expected, 1e-5) << unit;
+  const std::vector<T> expected = results(1);
+  for (int exponent : sizeof(T) == 8 ? std::array{-300, 300} : std::array{-35, 35}) {
+    EXPECT_CLOSE(results(T(std::ldexp(1, exponent))), expected, 1e-5) << exponent;
+  }
 }
 
 // Sums of a million floats would lose most digits, if they weren't merged from shorter ones; in batches, too.

@@ -212,8 +212,8 @@ TYPED_TEST(Covariance, Partial) {
       for (int k = 0; k < 3; ++k) EXPECT_NEAR(result[to.at(k / 2, (k + 1) / 2)], expected[k], near);
       EXPECT_NEAR(cor[0], expected[0], near);
       EXPECT_NEAR(cor[1], expected[1] / std::sqrt(expected[0] * expected[2]), near);
-      // In units so small that float has no product of two variances.
-      for (T& element : matrix) element *= correlations ? T(1) : T(0x1p-80);
+      // In units so small that T has no product of two variances.
+      for (T& element : matrix) element *= correlations ? T(1) : sizeof(T) == 8 ? T(0x1p-600) : T(0x1p-80);
       ASSERT_EQ(partial<T>(task.get(), SSEstPartialCor, SSMethodFast, nullptr), SSOk);
       EXPECT_NEAR(cor[1], expected[1] / std::sqrt(expected[0] * expected[2]), near);
       task.set_integers(SSParPartialIndices, {1, 0, 0, 1});

@@ -10,7 +10,7 @@
 #include "platform/linear_algebra.hpp"
 #include "vs/ss/checks.hpp"
 #include "vs/ss/symmetric.hpp"
-#include "vs/ss/wide_product.hpp"
+#include "vs/ss/root_of_product.hpp"
 
 namespace qor::vs::ss {
 namespace {
@@ -82,8 +82,8 @@ std::int32_t partial_covariance(SSTask* task, std::uint64_t estimates, std::uint
   if (cov) write(SSParPartialCov, SSParPartialCovStorage, covariance);
   if (cor) {
     write(SSParPartialCor, SSParPartialCorStorage, [&](std::int64_t a, std::int64_t b) {
-      const double variances = wide_product(covariance(a, a), covariance(b, b));
-      return a == b ? covariance(a, a) : T(double(covariance(a, b)) / std::sqrt(variances));
+      return a == b ? covariance(a, a)
+                    : T(double(covariance(a, b)) / root_of_product(covariance(a, a), covariance(b, b)));
     });
   }
   return SSOk;
