@@ -291,6 +291,15 @@ QOR_INLINE void set(Vec<T, N>& x, int lane, std::type_identity_t<T> value) {
     x.v[lane / Vec<T>::lanes][lane % Vec<T>::lanes] = value;
 }
 
+template <class T>
+constexpr Array<T, One> dense(T* base) {
+  return {base, {}};
+}
+template <class T>
+constexpr Strided<T> strided(T* base, int increment) {
+  return {base, increment};
+}
+
 // Lets `lane` finish element i and reports it if it failed; y ends as what belongs into the caller's array.
 template <class K, Name name, std::size_t I, std::size_t O>
 void finish(const K& k, std::int64_t i, const std::array<typename K::In, I>& x, std::array<typename K::Out, O>& y,
@@ -329,7 +338,13 @@ QOR_INLINE bool careful_step(const K& k, std::int64_t i, std::int64_t n,
   const int live = registers == 1 && n - i < lanes ? int(n - i) : lanes;
   std::array<Vec<In, registers>, I> x;
   std::array<Vec<Out, registers>, O> y{};
-  repeat<I>([&](auto j) { a[j].load(i, x[j], n - 1); });
+  // Elements that lie side by side move as registers. The hot loops know this beforehand.
+  repeat<I>([&](auto j) {
+    if (live == lanes && a[j].increment == 1)
+      dense(a[j].base).load(i, x[j]);
+    else
+      a[j].load(i, x[j], n - 1);
+  });
   bool flagged = false;
   const auto vector = [&](auto&&... all) QOR_INLINE_LAMBDA { return k.vector(all...); };
   if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
@@ -365,7 +380,12 @@ QOR_INLINE bool careful_step(const K& k, std::int64_t i, std::int64_t n,
     }
   }
   if (live == lanes) {
-    repeat<O>([&](auto j) { r[j].store(i, y[j]); });
+    repeat<O>([&](auto j) {
+      if (r[j].increment == 1)
+        dense(r[j].base).store(i, y[j]);
+      else
+        r[j].store(i, y[j]);
+    });
   } else {
     repeat<lanes>([&](auto l) {
       if (l < live) {
@@ -450,15 +470,6 @@ template <class K, Name name = "", class A, std::size_t I, class R, std::size_t 
 void call(int n, const std::array<A, I>& a, const std::array<R, O>& r, Scalars... scalars) {
   const FloatingPoint<environment_of<K>> environment;
   run<K, name>(n, a, r, scalars...);
-}
-
-template <class T>
-constexpr Array<T, One> dense(T* base) {
-  return {base, {}};
-}
-template <class T>
-constexpr Strided<T> strided(T* base, int increment) {
-  return {base, increment};
 }
 
 // K with one number in place of its first or second array.
