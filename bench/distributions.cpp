@@ -76,6 +76,9 @@ void add_all() {
   add_multinomial("Multinomial 100", 100);
   add_multinomial("Multinomial 10^6", 1'000'000);
 
+  REAL("Exponential, ten", 10, Exponential, 0, exponential_distribution<>(), 0, 1)
+  INTEGER("Poisson 5, ten", 10, Poisson, poisson_distribution<>(5), 5)
+  REAL("Gaussian, single", 1, Gaussian, 0, normal_distribution<>(), 0, 1)
   REAL("Exponential, single", 1, Exponential, 0, exponential_distribution<>(), 0, 1)
   REAL("Gumbel, single", 1, Gumbel, 0, extreme_value_distribution<>(), 0, 1)
   REAL("Lognormal, single", 1, Lognormal, 0, lognormal_distribution<>(), 0, 1, 0, 1)

@@ -26,30 +26,33 @@ void invert(StreamState& stream, std::int32_t n, std::int32_t* r, const double* 
     for (--x; x > 0 && x < entries && cdf[x - 1] == sum;) --x;
     return x;
   };
-  const auto find = [&](double u, std::int32_t x) {  // x: where to begin
+  const auto find = [&](double u, std::int32_t x, bool may_be_lower) {  // x: where to begin
     while (u >= cdf[x]) {
       if (++x == entries) return beyond(u);
     }
-    while (x > 0 && (u < cdf[x - 1] || (takes_ties && u == cdf[x - 1] && x <= mode))) --x;
+    while (may_be_lower && x > 0 && u < cdf[x - 1]) --x;
+    while (takes_ties && u == cdf[std::max(x, 1) - 1] && x > 0 && x <= mode) --x;
     return x;
   };
 
-  // A guide table (Chen and Asau, 1974) for many numbers: where each 256th part of [0, 1] begins, which mostly is the
-  // answer. Few begin at the mode.
-  constexpr std::uint32_t parts = 256;
+  // A guide table (Chen and Asau, 1974) tells where each 256th part of [0, 1] begins: mostly the answer, and never
+  // above it. It takes as long to make as to find two numbers without it, from the mode on.
+  constexpr std::int32_t parts = 256;
   std::uint8_t guide[parts + 1];
-  const bool many = n >= std::int32_t(parts) / 4;
-  if (many) {
-    std::uint32_t part = 0;
-    for (std::int32_t x = 0; x < entries; ++x) {
-      while (part <= parts && (double(part) / parts < cdf[x] || x == entries - 1)) guide[part++] = std::uint8_t(x);
+  const bool guided = n >= 4;
+  if (guided) {
+    std::int32_t part = 0;
+    for (std::int32_t x = 0; part <= parts; ++x) {
+      const std::int32_t end = x < entries - 1 ? to_integer(std::ceil(cdf[x] * parts)) : parts + 1;
+      if (part < end) std::fill(guide + std::exchange(part, end), guide + end, std::uint8_t(x));
     }
   }
   double u[block];
   in_blocks(n, [&](std::int32_t first, std::int32_t count) {
     draw_uniform(stream, count, u);
     for (std::int32_t i = 0; i < count; ++i) {
-      r[first + i] = find(u[i], many ? guide[std::min(std::uint32_t(to_integer(u[i] * parts)), parts)] : mode);
+      r[first + i] =
+          guided ? find(u[i], guide[std::clamp(to_integer(u[i] * parts), 0, parts)], false) : find(u[i], mode, true);
     }
   });
 }

@@ -37,16 +37,20 @@ inline void check(std::int32_t status) {
   if (status < 0) throw Failed{status};
 }
 
-// The exceptions of the floating-point units are masked while this lives; the flags that they raise are dropped.
+// The exceptions of the SSE unit are masked while this lives; the flags that they raise are dropped. Control words are
+// loaded only where that changes them: it takes as long as drawing a number.
 class ExceptionsMasked {
  public:
-  ExceptionsMasked();
-  ~ExceptionsMasked();
+  ExceptionsMasked() {
+    if ((before_ & _MM_MASK_MASK) != _MM_MASK_MASK) _mm_setcsr(before_ | _MM_MASK_MASK);
+  }
+  ~ExceptionsMasked() {
+    if (_mm_getcsr() != before_) _mm_setcsr(before_);
+  }
   ExceptionsMasked(const ExceptionsMasked&) = delete;
 
  private:
-  std::uint16_t x87_;
-  std::uint32_t sse_;
+  const std::uint32_t before_ = _mm_getcsr();
 };
 
 // Errors of vector math go to this callback alone while it lives.
@@ -156,7 +160,6 @@ QOR_FUNCTION(ln, Ln)
 QOR_FUNCTION(log1p, Log1p)
 QOR_FUNCTION(exp, Exp)
 QOR_FUNCTION(expm1, Expm1)
-QOR_FUNCTION(sqrt, Sqrt)
 QOR_FUNCTION(sin, Sin)
 QOR_FUNCTION(sin_cos, SinCos)
 QOR_FUNCTION(tan, Tan)
@@ -164,6 +167,15 @@ QOR_FUNCTION(erf, Erf)
 QOR_FUNCTION(erf_inv, ErfInv)
 QOR_FUNCTION(powx, Powx)
 #undef QOR_FUNCTION
+
+// A root is one instruction, and takes less time than an entry of vector math.
+template <class T>
+void sqrt(std::int32_t n, const T* a, T* r) {
+  using Lanes = vm::Vec<T>;
+  std::int32_t i = 0;
+  for (; i + Lanes::lanes <= n; i += Lanes::lanes) store(r + i, vm::sqrt(load<Lanes>(a + i)));
+  for (; i < n; ++i) r[i] = vm::sqrt(Lanes(a[i])).v[0][0];
+}
 
 // Exponential numbers with mean 1.
 template <class T>

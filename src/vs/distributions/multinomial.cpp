@@ -27,8 +27,8 @@ struct Categories {
 
 // The mean of a sum of k Poisson numbers that seldom exceeds so many trials, and leaves few of them.
 double likely_total(double trials, double k) {
-  const double root = sqrt(trials);
-  return trials - (root < k ? root + sqrt(k - root) : k);
+  const double root = std::sqrt(trials);
+  return trials - (root < k ? root + std::sqrt(k - root) : k);
 }
 
 void multinomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int32_t trials, std::int32_t k,
