@@ -17,12 +17,19 @@ struct Acosh : Kernel<T> {
 
 struct AcoshFloat : Acosh<float> {
   static constexpr float ulp = 0.501;
+  static constexpr int wide_registers = registers;
   static constexpr Environment environment = callers_environment;
+
+  // Ones too, so that an array of them takes less time than the formula.
+  QOR_INLINE static auto unusual(auto x) { return outside(x, 1 + 0x1p-23f, infinity<float>); }
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto wide = widen(x), t = wide - 1.0;
-    // At 1 the sign of the zero would be that of the rounding.
-    r = abs(narrow(precise_log1p(t + sqrt(t * (wide + 1.0)))));
-    return outside(x, 1, infinity<float>);
+    const auto size = widen(x), t = size - 1.0;
+    r = narrow(precise_log1p(t + sqrt(t * (size + 1.0))));
+    return unusual(x);
+  }
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
+    r = zero_where(x == 1.0f, r);
+    return flagged & (x != 1.0f);
   }
 };
 
@@ -30,19 +37,17 @@ struct AcoshFloat : Acosh<float> {
 template <int N>
 QOR_INLINE Pair<Vec<double, N>> precise_root(Pair<Vec<double, N>> a) {
   using V = Vec<double, N>;
-  // a = 4^k y with y in [1, 4); `half` is the exponent field of 2^(k-511)
-  const auto half = ((as<std::uint64_t>(a.high) + (std::uint64_t{1} << 52)) >> 1) & 0x7FF0000000000000;
-  const V inverse_power = as<double>((std::uint64_t{2047} << 52) - (half << 1));
-  const V power = as<double>(half + (std::uint64_t{511} << 52));
-  const V y = a.high * inverse_power, y_low = a.low * inverse_power;
-  const V scaled = y * (0x1p22 + 1), head = scaled - (scaled - y), rest = (y - head) + y_low;
-  // The row is the nearest 256th of the significand, in the second half of the table from 2 on.
-  const V significand = as<double>((as<std::int64_t>(y) & 0x000FFFFFFFFFFFFF) | 0x3FF0000000000000);
-  const auto row = (as<std::int64_t>(significand + (0x1p44 + 1)) & 511) + ((y >= 2.0) & 256);
-  const V inverse = gather(tables::inverse_root_512, row), inverse2 = inverse * inverse;
+  // a.high = 4^k y with y in [1, 4), so the exponent's field is 1023 + 2 k or, from y = 2 on, 1024 + 2 k.
+  const auto bits = as<std::uint64_t>(a.high);
+  const V inverse_power = as<double>((0xBFEFFFFFFFFFFFFF - bits) >> 1 & 0x7FF0000000000000);  // 2^-k
+  // The row is the nearest 256th of the significand, in the second half of the table from y = 2 on.
+  const V significand = as<double>((bits & 0x000FFFFFFFFFFFFF) | 0x3FF0000000000000);
+  const auto row = (as<std::uint64_t>(significand + 0x1p44) & 1023) - (bits >> 44 & 256);
+  const V inverse = gather(tables::inverse_root_512, row) * inverse_power, inverse2 = inverse * inverse;
+  const V scaled = a.high * (0x1p22 + 1), head = scaled - (scaled - a.high), rest = (a.high - head) + a.low;
   const V e = rest * inverse2 + (head * inverse2 - 1.0);
   const V series = polynomial(e, -0.5, 0.375, -0.3125, 0.2734375, -0.24609375, 0.2255859375, -0.20947265625) * e;
-  return {(head * inverse) * power, (rest * inverse + (y_low + y) * (series * inverse)) * power};
+  return {head * inverse, rest * inverse + (a.low + a.high) * (series * inverse)};
 }
 
 struct AcoshDouble : Acosh<double> {
@@ -62,7 +67,7 @@ struct AcoshDouble : Acosh<double> {
     r = 0.0;
     if (any(~unusual)) r = zero_where(near, by_root(min(max(x, 1.0625), 0x1p28)));
     if (any(near & (x != 1.0))) r = select(near, near_one(max(x, 1.0)), r);
-    if (any(large)) r = select(large, precise_ln(Pair<Vec<double, N>>{x, 0.0}, 1022), r);  // ln(2 x)
+    if (any(large)) r = select(large, precise_ln(x * 0.5, Nothing(), 2), r);  // ln(2 x)
     return (x < 1.0) | not_finite(x);
   }
 
@@ -75,7 +80,7 @@ struct AcoshDouble : Acosh<double> {
     const auto [s, s_low] = precise_root(Pair{y, more - (y - leading)});
     const auto root = s + s_low, root_low = s_low - (root - s);
     const auto [sum, lost] = ordered_sum(x, root);
-    return precise_ln(Pair{sum, lost + root_low});
+    return precise_ln(sum, lost + root_low);
   }
   // With t = x - 1, sqrt(2 t) (1 + q(t)).
   template <int N>
