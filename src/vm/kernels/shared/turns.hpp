@@ -205,7 +205,7 @@ QOR_INLINE TurnFraction<float, N> turn_fraction(Vec<float, N> size) {
 // Reduces |x|, where that is at least 1, modulo whole turns; r + low has an error of at most 2^-41 (float) or 2^-85.
 // Other lanes may hold anything.
 template <class T, int N>
-StepAngle<T, N> reduce(Vec<T, N> x) {
+QOR_INLINE StepAngle<T, N> reduce(Vec<T, N> x) {
   using Turn = detail::Turn<T>;
   using Word = typename Turn::Word;
   using Words = Vec<Word, N>;

@@ -7,7 +7,7 @@ namespace {
 
 template <class T>
 struct Cos : Circular<T> {
-  static auto wide(auto flagged, auto x, auto& r) {
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, Steps<T>::alone(sine_terms(reduce(x), 1)), r);
     return not_finite(x);
   }
@@ -69,7 +69,7 @@ struct DoubleFast : Cos<double> {
   static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
   QOR_INLINE static auto cubic(auto z) { return cubic_double_fast(z); }
-  static auto wide(auto flagged, auto x, auto& r) {
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     const auto cosine = long_sincos(x).cos;
     r = select(flagged, cosine.low + cosine.high, r);
     return not_finite(x);

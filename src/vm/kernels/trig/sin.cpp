@@ -7,7 +7,7 @@ namespace {
 
 template <class T>
 struct Sin : Circular<T> {
-  static auto wide(auto flagged, auto x, auto& r) {
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, Steps<T>::alone(sine_terms(reduce(x))) ^ sign_of(x), r);
     return not_finite(x);
   }
@@ -51,7 +51,7 @@ struct DoubleFast : Sin<double> {
   static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
   QOR_INLINE static auto cubic(auto z) { return cubic_double_fast(z); }
-  static auto wide(auto flagged, auto x, auto& r) {
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     const auto sine = long_sincos(x).sin;
     r = select(flagged, sine.low + sine.high, r);
     return not_finite(x);

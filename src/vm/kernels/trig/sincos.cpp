@@ -7,7 +7,7 @@ namespace {
 template <class T>
 struct Both : Circular<T> {
   static constexpr int wide_registers = sizeof(T) == 4 ? 4 : 2;
-  static auto wide(auto flagged, auto x, auto& sine, auto& cosine) {
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& sine, auto& cosine) {
     const auto angle = reduce(x);
     sine = select(flagged, Steps<T>::joint(sine_terms(angle)) ^ sign_of(x), sine);
     cosine = select(flagged, Steps<T>::joint(sine_terms(angle, 1)), cosine);
@@ -60,7 +60,7 @@ struct DoubleFast : Both<double> {
   static constexpr float ulp = 6.2e7f;
   static constexpr auto& pi = pi_double;
   QOR_INLINE static auto cubic(auto z) { return cubic_double_fast(z); }
-  static auto wide(auto flagged, auto x, auto& sine, auto& cosine) {
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& sine, auto& cosine) {
     const auto both = long_sincos(x);
     sine = select(flagged, both.sin.low + both.sin.high, sine);
     cosine = select(flagged, both.cos.low + both.cos.high, cosine);
@@ -97,7 +97,7 @@ template <class Level>
 struct Cis : Level {
   using Out = std::complex<typename Level::In>;
   QOR_INLINE static auto vector(auto x, auto& r) { return Level::vector(x, r.im, r.re); }
-  static auto wide(auto flagged, auto x, auto& r) { return Level::wide(flagged, x, r.im, r.re); }
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) { return Level::wide(flagged, x, r.im, r.re); }
   static void lane(typename Level::In x, Out& r) {
     typename Level::In sine, cosine;
     Level::lane(x, sine, cosine);

@@ -65,7 +65,7 @@ struct Sind : Level {
     r = alternate(Level::sine(size, n), number) ^ sign_of(x);
     return unusual(x);
   }
-  static auto wide(auto flagged, auto x, auto& r) {
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, large_sind(x), r);
     return not_finite(x);
   }
@@ -80,7 +80,7 @@ struct Cosd : Level {
     r = alternate(Level::sine(size, n - T(0.5)), number);
     return unusual(x);
   }
-  static auto wide(auto flagged, auto x, auto& r) {
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, large_cosd(x), r);
     return not_finite(x);
   }

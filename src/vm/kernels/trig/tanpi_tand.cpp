@@ -41,7 +41,7 @@ struct ByTable : Level {
     r = at(x, x);
     return unusual(x);
   }
-  static auto wide(auto flagged, auto x, auto& r) {
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, at(Unit::modulo_turn(x), x), r);
     return not_finite(x) | tiny_lanes<Unit>(abs(x));
   }
@@ -116,7 +116,7 @@ struct ModuloHalf : Level {
     r = at(abs(x)) ^ sign_of(x);
     return unusual(x);
   }
-  static auto wide(auto flagged, auto x, auto& r) {
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, at(InHalfTurns<T>::modulo_turn(abs(x))) ^ sign_of(x), r);
     return not_finite(x);
   }

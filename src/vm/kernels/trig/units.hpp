@@ -129,7 +129,7 @@ struct SineByTable : Circular<double> {
     r = sine_by_table<Unit>(abs(x)) ^ sign_of(x);
     return unusual(x);
   }
-  static auto wide(auto flagged, auto x, auto& r) {
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     const auto size = abs(x);
     r = select(flagged, sine_by_table<Unit>(Unit::modulo_turn(size)) ^ sign_of(x), r);
     return not_finite(x) | tiny_lanes<Unit>(size);
@@ -143,7 +143,7 @@ struct CosineByTable : Circular<double> {
     r = sine_by_table<Unit>(abs(x), 1);
     return unusual(x);
   }
-  static auto wide(auto flagged, auto x, auto& r) {
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
     r = select(flagged, sine_by_table<Unit>(Unit::modulo_turn(abs(x)), 1), r);
     return not_finite(x);
   }
