@@ -13,96 +13,100 @@ QOR_INLINE auto beyond_linear(auto x, auto z) {
          z * 0.5;
 }
 
-// e^x = (head + tail) power
+// e^x = (head + tail) power = high + low
 template <class V>
 struct Power {
-  V head, tail, power;
+  V head, tail, power, high, low;
+  Vec<std::int64_t, V::registers> small;
+  V bend;  // e^x - 1 - x where x is small
 
   QOR_INLINE explicit Power(V x) {
     // x = (128 m + j) ln2/128 + r with j from -64 to 63, and e^r = h + w where h is 1 + r to 20 digits
     const V shifted = x * 184.66496523378731 + integer_shifter<double>, n = shifted - integer_shifter<double>;
     const V first = x - n * 0x1.62e42p-8, second = n * 0x1.fdf473de6af28p-29;
-    const V r_high = first - second, r_low = (first - r_high) - second, r = r_high + r_low;
-    const V h = (r_high + (0x1p32 + 1)) - 0x1p32;
-    const V w = beyond_linear(r, r * r) + ((r_high - (h - 1.0)) + r_low);
+    const V r_high = first - second, r_low = (first - r_high) - second;
+    small = abs(x) < 0x1p-8;
+    const V r = select(small, x, r_high + r_low);
+    bend = beyond_linear(r, r * r);
+    const V h = (r_high + (0x1p32 + 1)) - 0x1p32, w = bend + ((r_high - (h - 1.0)) + r_low);
     const auto row = as<std::uint64_t>(shifted) + 64;
     const auto [table_high, table_low] = gather_pairs(tables::expm1_centred_128, row & 127);
     head = h * table_high;
     tail = w * table_high + (h + w) * table_low;
     power = as<double>((row >> 7 << 52) + 0x3FF0000000000000);
+    high = head * power, low = tail * power;
+  }
+  QOR_INLINE V less_one() const {
+    const V difference = high - 1.0;
+    return difference + (low - ((difference + 1.0) - high));
   }
 };
-
-// The range of the vectors: up to `lowest` -1 is the result, above `highest` the 1 doesn't count.
-constexpr double lowest = -0x1.5a92dp6, highest = 0x1.419ecffffffffp5;
-
-template <class V>
-QOR_INLINE V expm1(V x) {
-  const Power<V> p(x);
-  const V high = p.head * p.power, low = p.tail * p.power, less_one = high - 1.0;
-  const V size = abs(x), far = (low - 1.0) + high, near = less_one + (low - ((less_one + 1.0) - high));
-  const V value = select((size < 0x1.2388ep5) | (size >= 0x1.586f2p5), near, far);
-  return select(size < 0x1p-8, x + beyond_linear(x, x * x), value);
-}
 
 template <class T>
 struct Expm1 : Kernel<T> {
   static constexpr float ulp = 0.52;
   static constexpr double worst = 0x1.46603d24899c6p+5;
   static constexpr Environment environment = callers_environment;
-  static constexpr T largest = sizeof(T) == 4 ? T(88.7228317f) : T(709.782712893384);
 
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto outside = [](auto x) { return (x <= lowest) | above(x, highest) | (abs(x) < 0x1p-57); };
-    if constexpr (sizeof(T) == 4) {
-      const auto wide = widen(x);
-      r = narrow(expm1(wide));
-      return narrow_mask(outside(wide));
-    } else {
-      r = expm1(x);
-      return outside(x);
+    // Arrays may hold many zeros, or nothing else.
+    const auto nonzero = as<IntegerOf<T>>(x) != 0;
+    if (!any(nonzero)) [[unlikely]] {
+      r = x;
+      return nonzero ^ nonzero;  // nothing is flagged, as the compiler sees
     }
+    r = in_double(x, [](auto y) QOR_INLINE_LAMBDA { return usual(y); });
+    return outside(abs(x), 0x1p-57, 0x1.2388ep5) & nonzero;
   }
-
   // Flagged numbers but for those that only `lane` knows.
   static constexpr int wide_registers = 4;
-  static auto wide(auto flagged, auto x, auto& r) {
-    if constexpr (sizeof(T) == 4)
-      r = select(flagged, narrow(far(widen(x))), r);
-    else
-      r = select(flagged, far(x), r);
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
+    r = select(flagged, in_double(x, [](auto y) QOR_INLINE_LAMBDA { return far(y); }), r);
     return flagged & ~((x == T(0)) | ((abs(x) > T(1)) & (x <= largest) & (x > -infinity<T>)));
   }
   static int lane(T x, T& r) {
     if (std::isnan(x)) {
       r = x + x;
-    } else if (x > largest) {
-      const volatile double huge = sizeof(T) == 8 ? 0x1p1000 : infinity<double>;  // raises the flags of an overflow
-      r = std::isinf(x) ? x : T(huge * huge);
-      return std::isinf(x) ? ZEM_OK : ZEM_OVERFLOW;
     } else if (std::isinf(x)) {
-      r = -1;
-    } else if (x != 0 && std::abs(x) <= 1) {
+      r = x > 0 ? x : -1;
+    } else if (x <= 1) {
       const volatile double tiny = rest;
       r = T(x + tiny * tiny);
     } else {
-      r = T(far(Vec<double>(double(x))).v[0][0]);
+      const volatile double huge = sizeof(T) == 8 ? 0x1p1000 : infinity<double>;  // raises the flags of an overflow
+      r = T(huge * huge);
+      return ZEM_OVERFLOW;
     }
     return ZEM_OK;
   }
 
  private:
+  static constexpr T largest = sizeof(T) == 4 ? T(88.7228317f) : T(709.782712893384);
   // What rounding sees beside a result in double: it is exact in float, and doubles round as the caller does.
   static constexpr double rest = sizeof(T) == 8 ? 0x1p-1000 : 0;
 
-  // Zero, and numbers so large that 1 or e^x doesn't count.
+  QOR_INLINE static auto in_double(auto x, auto formula) {
+    if constexpr (sizeof(T) == 4)
+      return narrow(formula(widen(x)));
+    else
+      return formula(x);
+  }
+  template <class V>
+  QOR_INLINE static V usual(V x) {
+    const Power<V> p(x);
+    return select(p.small, x + p.bend, p.less_one());
+  }
+  // Numbers so large that 1 or e^x counts little or not at all, and zeros. The power is that of `usual`: beside it this
+  // takes a few operations only.
   template <class V>
   QOR_INLINE static V far(V x) {
     const volatile double tiny = rest;
     const Power<V> p(x);
+    const V both = select(x > -0x1.586f2p5, (p.low - 1.0) + p.high, p.less_one());
     // The power may be 2^1024, so it is applied in two steps.
     const V part = as<double>(as<std::uint64_t>(p.power) - (std::uint64_t(512) << 52));
-    return select(x > 1.0, (p.head + p.tail) * part * 0x1p512, select(x < -1.0, V(-1.0) + V(tiny), x));
+    const V up = select(x > 0x1.419ecffffffffp5, (p.head + p.tail) * part * 0x1p512, both);
+    return select(x == 0.0, x, select(x <= -0x1.5a92dp6, V(-1.0) + V(tiny), up));
   }
 };
 
