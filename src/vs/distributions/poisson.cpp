@@ -76,13 +76,14 @@ struct Setup {
 static_assert(offsetof(Setup, mean) == 336);
 
 void exact(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
-  const ErrorsTo errors(finite_result<float>);
   Setup& setup = chunk<poisson_setup, Setup>(stream);
   if (mean >= 0x1p32) {  // no such number is an integer of 32 bits
     std::fill_n(r, std::max(n, 0), INT32_MIN);
     return;
   }
   if (mean >= 27) {
+    const ExceptionsMasked masked;
+    const ErrorsTo errors(finite_result<float>);
     if (setup.hat_mean != mean) setup.hat.fill(mean);
     setup.hat_mean = mean;
     setup.hat.draw(mean, stream, n, r);
@@ -91,6 +92,7 @@ void exact(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
   const std::int32_t mode = std::clamp(to_integer(mean), 0, 26), entries = mode + 16;
   const auto next = [=](double x, double f) { return f * mean / x; };
   if (setup.mean != mean || setup.cdf[0] == 0) {
+    const ExceptionsMasked masked;
     double f = exp<HA>(-mean), sum = f;
     setup.cdf[0] = f;
     for (std::int32_t k = 1; k < entries; ++k) setup.cdf[k] = sum += f = next(k, f);
@@ -151,6 +153,7 @@ void transform_normal(StreamState& stream, std::int32_t n, Transform transform) 
 }
 
 void fast(StreamState& stream, std::int32_t n, std::int32_t* r, double mean) {
+  const ExceptionsMasked masked;
   if (mean >= 100) {
     const double v = 1 / mean;
     const double centre = ((0.001645153709 * v - 0.001288719308) * v - 0.01941020862) * v + (mean - 0.6666957198);
@@ -225,7 +228,6 @@ extern "C" {
 
 int32_t _kadiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r, double lambda) {
   if (method != 0 && method != 1) return RngErrorAction;
-  const ExceptionsMasked masked;
   return run([=] { (method == 0 ? exact : fast)(*stream, n, r, lambda); });
 }
 

@@ -23,7 +23,7 @@ class Folding {
   const T* const weights;  // null: all are 1
   const Kernel<T> kernel;
   const bool matrix;  // whether products are wanted
-  const int tile;     // observations that a kernel gets at a time
+  const int tile;     // observations that a kernel gets at a time, if they are copied or need factors
   // Sums of powers become averages after each block, when the products are summed too.
   const std::int64_t block;
   // About these the products are summed; null: about the means that the method finds.
@@ -38,7 +38,9 @@ class Folding {
         tile(matrix || data.by_variable != 1 ? Factors<T>::most
                                              : int(std::clamp<std::int64_t>(16384 / row(), 16, Factors<T>::most))),
         // 256 KiB of observations, or half as many beside their weighted copy, but no fewer than 64.
-        block(std::max<std::int64_t>(64, 262144 / (row() * (weights ? 2 : 1)))) {}
+        block(std::max<std::int64_t>(64, 262144 / (row() * (weights ? 2 : 1)))),
+        longest_(matrix || kernel.averages ? tile : int(std::clamp<std::int64_t>(16384 / row(), 16, 1024))),
+        readable_(readable(data)) {}
 
   // Adds observations [first, end) to the moments.
   void operator()(Scratch<T>& scratch, Moments<T>& to, std::int64_t first, std::int64_t end) const {
@@ -89,6 +91,12 @@ class Folding {
  private:
   std::int64_t row() const { return data.p * std::int64_t(sizeof(T)); }
 
+  // How many observations can be read where they stand: the registers of the last ones reach beyond the data.
+  static std::int64_t readable(const Observations<T>& x) {
+    if (x.by_variable != 1 && x.p != 1) return 0;
+    return std::max<std::int64_t>(x.n - (x.registers() * lanes<T> - 1) / x.p, 0);
+  }
+
   void fold_block(Scratch<T>& scratch, Moments<T>& to, std::int64_t first, std::int64_t end) const {
     const auto scale_averages = [&](T factor) {
       for (int k = mean; k <= raw4; ++k) {
@@ -106,9 +114,10 @@ class Folding {
 
   void fold_tiles(Scratch<T>& scratch, Moments<T>& to, std::int64_t first, std::int64_t end) const {
     while (weights && first < end && weights[first] == 0) ++first;
-    for (; first < end; first += tile) {
+    for (int count; first < end; first += count) {
       // Long rows of observations get into each other's way in the cache when many of them are multiplied.
       const Tile<T> part = read_tile(scratch, first, end, to.products && data.p > 64);
+      count = part.count;
       if (kernel.averages) {
         const bool all_powers = kernel.slots >> cent3 & 1;
         scratch.factors.form(part.weight, part.count, weights, all_powers, to.weight, to.squares);
@@ -135,13 +144,18 @@ class Folding {
       w.fill(1);
       return w;
     }();
-    const int count = int(std::min<std::int64_t>(tile, end - first));
-    const Registers<T> x = (copied ? copy<T> : view<T>)(data, first, count, scratch.x);
+    const std::int64_t left = end - first, ahead = readable_ - first;
+    // Sums of products go by whole tiles.
+    const bool in_place = !copied && ahead >= (matrix ? std::min<std::int64_t>(tile, left) : 1);
+    const int count =
+        int(in_place ? std::min({std::int64_t(longest_), left, ahead}) : std::min<std::int64_t>(tile, left));
+    const Registers<T> x =
+        in_place ? Registers<T>{data.x + first * data.p, data.p, lanes<T>} : copy(data, first, count, scratch.x);
     // Groups of variables read long rows with gaps, which the processor doesn't foresee: it gets the next tile told.
-    if (x.first != scratch.x && data.registers() > 8) {
+    if (in_place && data.registers() > 8) {
       constexpr std::int64_t line = 64 / sizeof(T);
       const T* next = x.first + count * data.p;
-      const std::int64_t length = std::min<std::int64_t>(tile, end - first - count) * data.p;
+      const std::int64_t length = std::min<std::int64_t>(count, left - count) * data.p;
       for (std::int64_t k = 0; k < length; k += line) __builtin_prefetch(next + k);
     }
     return {x,
@@ -173,6 +187,9 @@ class Folding {
     add_products<Order::by_tile>(products, leading, weights ? packed(part.scaled, part.count) : d, d, part.count, from,
                                  to);
   }
+
+  const int longest_;  // of the tiles that are read in place
+  const std::int64_t readable_;
 };
 
 }  // namespace qor::vs::ss

@@ -58,14 +58,4 @@ Registers<T> copy(const Observations<T>& data, std::int64_t first, std::int64_t 
   return packed(room, count);
 }
 
-// The same observations where they stand, if they can be read there, else copied.
-template <class T>
-Registers<T> view(const Observations<T>& data, std::int64_t first, std::int64_t count, T* room) {
-  const std::int64_t end = (first + count - 1) * data.p + data.registers() * lanes<T>;
-  if ((data.by_variable == 1 || data.p == 1) && end <= data.n * data.p) {
-    return {data.x + first * data.p, data.p, lanes<T>};
-  }
-  return copy(data, first, count, room);
-}
-
 }  // namespace qor::vs::ss
