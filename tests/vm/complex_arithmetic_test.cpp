@@ -72,15 +72,11 @@ TEST(ComplexProduct, SpecialValues) {
                {0x1p600, 0x1p600, 0x1p-100, 0x1p-100, 0, 0x1p501},
                {1 + 0x1p-30, 1, 1 - 0x1p-30, 1, -0x1p-60, 2},
                {3e-160, 1e-170, 1e-160, 1e-170, 3e-320, 0},
-               {-0.0, 0, 1, 0, -0.0, 0}});
+               {-0.0, 0, 1, 0, -0.0, 0},
+               {1e300, 0, 1e300, 0, inf, 0, ZEM_OK, over},
+               // The product of the real parts lies just above the middle between two numbers.
+               {1 + 0x1p-39, 0, 1 + 0x1p-14 + 0x1p-25, 1, 0x1.0004008002001p0, 1 + 0x1p-39}});
   CHECK(zMulByConj, {{1, 2, 3, 4, 11, 2}, {1e300, 1e300, 1e10, 1e10, inf, 0, over, over}, {-0.0, 0, 1, 0, 0, 0}});
-  // By way of 64 bits, 1 + 2^-53 + 2^-80 becomes 1.
-  const std::complex<double> a(1 + 0x1p-52, 0x1p-80), b(1 - 0x1p-53, -(1 + 0x1p-25));
-  std::complex<double> unit, strided;
-  _zemzMul(1, &a, &b, &unit);
-  _zemzMulI(1, &a, 2, &b, 2, &strided, 2);
-  EXPECT_EQ(unit.real(), 1);
-  EXPECT_EQ(strided.real(), 1 + 0x1p-52);
 }
 
 TEST(ComplexQuotient, SpecialValues) {
@@ -91,7 +87,7 @@ TEST(ComplexQuotient, SpecialValues) {
       {3e38, 3e38, inf, inf, 0, 0}, {inf, qnan, 1, 0, inf, qnan}, {inf, 1, 1, 1, inf, -inf},
       {inf, inf, 1, -1, qnan, inf}, {inf, 2, inf, 1, qnan, qnan}, {inf, 0, qnan, 1, qnan, qnan},
       {1, 2, qnan, 1, qnan, qnan},  {-0.0, -0.0, 3, 4, -0.0, 0},  {-0.0, 0, 3, -4, -0.0, 0},
-      {1, 0, 1, 0, 1, 0},
+      {1, 0, 1, 0, 1, 0},           {inf, qnan, 0, 0, inf, qnan},
   };
   CHECK(cDiv, quotients, true);
   CHECK(zDiv, quotients);
@@ -100,18 +96,63 @@ TEST(ComplexQuotient, SpecialValues) {
                {1e300, 0, 1e-10, 0, inf, 0, ZEM_OK, over},
                {1e-300, 1e-300, 1e300, 1e300, 0, 0},
                {1, 2, 1e-310, 1e-310, inf, inf, over, over},
-               {1.7e308, 1.7e308, inf, inf, 0, 0}});
-  const std::complex<double> a(-4.581587993141797, -4.5815879931418015), b(-0.15250429914113486, -0.15250429914113486);
-  std::complex<double> unit, strided;
-  _zemzDiv(1, &a, &b, &unit);
-  _zemzDivI(1, &a, 2, &b, 2, &strided, 2);
-  EXPECT_EQ(unit.real(), 30.042353028367913);
-  EXPECT_EQ(strided.real(), 30.042353028367916);
+               {1.7e308, 1.7e308, inf, inf, 0, 0},
+               {2, 5e-324, 0, -inf, -0.0, 0},
+               {1e-300, 1e-300, 1, 1 + 0x1p-30, 0x1.56e1fc2ce1719p-997, -4.656612868740564e-310},
+               {0, 1, -0.0, 0x1p-1000, 0x1p1000, -0.0},
+               {-5e-324, 2, inf, 0, -0.0, 0}});
 }
 
-// Divisor zero by flushing: as if it were written so.
-TEST(ComplexQuotient, SeesFlushedDivisors) {
+// Contiguous kernels of complex doubles round to 64 bits first, which shows beside the middle between two numbers.
+TEST(ComplexArithmetic, RoundsContiguousResultsTwice) {
+  const struct {
+    decltype(_zemzMul)* unit;
+    decltype(_zemzMulI)* strided;
+    std::complex<double> a, b;
+    double twice, once;  // real parts
+  } cases[] = {
+      {_zemzMul, _zemzMulI, {1 + 0x1p-52, 0x1p-80}, {1 - 0x1p-53, -(1 + 0x1p-25)}, 1, 1 + 0x1p-52},
+      {_zemzMul,
+       _zemzMulI,
+       {0x1.ec9e0c95f7ef6p1, 0x1.3a82933a2ae68p0},
+       {-0x1.3a82933a2ae68p0, 0x1.ec9e0c95f7efcp1},
+       -0x1.2e9a8f8082ed2p3,
+       -0x1.2e9a8f8082ed1p+3},
+      {_zemzDiv,
+       _zemzDivI,
+       {-4.581587993141797, -4.5815879931418015},
+       {-0.15250429914113486, -0.15250429914113486},
+       30.042353028367913,
+       30.042353028367916},
+      {_zemzDiv, _zemzDivI, {3, 0}, {1 + 0x1p-52, 0}, 3 - 0x1p-50, 3 - 0x1p-51},
+  };
+  for (const auto& c : cases) {
+    std::complex<double> unit, strided;
+    c.unit(1, &c.a, &c.b, &unit);
+    c.strided(1, &c.a, 2, &c.b, 2, &strided, 2);
+    EXPECT_EQ(unit.real(), c.twice) << c.a << c.b;
+    EXPECT_EQ(strided.real(), c.once) << c.a << c.b;
+  }
+}
+
+// Subnormal parts and results count as zero where the thread's mode says so: in strided kernels and at EP.
+TEST(ComplexArithmetic, FlushesByMode) {
   const test::FlushToZero flushing;
+  const struct {
+    decltype(_zemzMulI)* function;
+    std::complex<double> a, b, r;
+  } cases[] = {
+      {_zemzMulI, {1e-310, 1}, {0x1p1000, 1}, {-1, 0x1p1000}},
+      {_zemzMulI, {0x1p-1022, 0x1p-1022}, {0.75, 0.5}, {0, 0x1.4p-1022}},
+      {_zemzDivI, {1e-310, 1e-310}, {1e-300, 1e-300}, {0, 0}},
+      {_zemzDivI, {0x1p-1022, 0x1p-1022}, {2, 1}, {0, 0}},
+      {_zemzDivI, {0, 0x1p-80}, {1 + 0x1p-30, 0x1p470}, {0x1p-550, 0x1p-1020 + 0x1p-1050}},
+  };
+  for (const auto& c : cases) {
+    std::complex<double> r;
+    c.function(1, &c.a, 2, &c.b, 2, &r, 2);
+    EXPECT_EQ(r, c.r) << c.a << c.b;
+  }
   const std::complex<float> a(1, 2), b(1e-40f, 1e-40f);
   std::complex<float> r;
   _zemcDivI(1, &a, 2, &b, 2, &r, 2);

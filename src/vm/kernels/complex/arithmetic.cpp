@@ -1,6 +1,6 @@
 // Add, Sub and Conj. A sum fails when a part of it overflows.
 #include "vm/frame/kernel.hpp"
-#include "vm/kernels/complex/special.hpp"
+#include "vm/kernels/complex/infinite_operands.hpp"
 
 namespace qor::vm {
 namespace {

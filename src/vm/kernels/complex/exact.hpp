@@ -3,7 +3,7 @@
 #pragma once
 #include <cfloat>
 
-#include "vm/kernels/complex/special.hpp"
+#include "vm/kernels/complex/infinite_operands.hpp"
 #include "vm/kernels/shared/double_double.hpp"
 
 namespace qor::vm {
@@ -37,9 +37,9 @@ QOR_INLINE Dot<V> dot(const Factor<V>& a, const Factor<V>& b, const Factor<V>& c
     return ((x.high * y.high - product) + x.high * y.low + x.low * y.high) + x.low * y.low;
   };
   const V p = a.whole * b.whole, q = c.whole * d.whole;
-  const Pair<V> heads = exact_sum(p, q), errors = exact_sum(error(a, b, p), error(c, d, q));
-  const V sum = heads.high + errors.high;
-  return {sum, (errors.low + heads.low) + ((heads.high - sum) + errors.high), heads.high};
+  const Pair<V> heads = exact_sum(p, q);
+  const V errors = error(a, b, p) + error(c, d, q), sum = heads.high + errors;
+  return {sum, heads.low + ((heads.high - sum) + errors), heads.high};
 }
 
 // The parts of a complex number, each as a head of 26 bits and the rest. All heads are multiples of one unit, so that
@@ -84,11 +84,9 @@ QOR_INLINE auto doubtful(Pair<V> sum, V error, V& r) {
 }
 
 // a * b + c * d in the 80-bit format, as the processor's extended precision gives it when it is rounded to 64 bits
-// first.
+// first. A zero has the sign that the plain sum gives it.
 inline long double extended_dot(double a, double b, double c, double d) {
-  struct Parts {
-    long double high, low;
-  };
+  using Parts = Pair<long double>;
   const auto halves = [](long double x) -> Parts {
     const long double scaled = x * 0x1.00000001p33L, high = scaled - (scaled - x);
     return {high, x - high};
@@ -98,12 +96,9 @@ inline long double extended_dot(double a, double b, double c, double d) {
     const long double head = p.high * q.high, middle = p.high * q.low + q.high * p.low, sum = head + middle;
     return {sum, p.low * q.low + ((head - sum) + middle)};
   };
-  const auto sum = [](long double x, long double y) -> Parts {
-    const long double s = x + y, rest = x - s;
-    return {s, (y + rest) + (x - (s + rest))};
-  };
-  const Parts p = product(a, b), q = product(c, d), heads = sum(p.high, q.high), lows = sum(p.low, q.low);
-  return ((heads.high + lows.high) + heads.low) + lows.low;
+  const Parts p = product(a, b), q = product(c, d), heads = exact_sum(p.high, q.high);
+  const long double sum = (heads.high + (p.low + q.low)) + heads.low;
+  return sum == 0 ? (long double)a * b + (long double)c * d : sum;
 }
 
 // A result that was formed elsewhere, as the thread's treatment of subnormal numbers leaves it.

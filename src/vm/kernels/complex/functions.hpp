@@ -10,8 +10,8 @@
 #pragma once
 #include <algorithm>
 
+#include "vm/kernels/complex/infinite_operands.hpp"
 #include "vm/kernels/complex/real_functions.hpp"
-#include "vm/kernels/complex/special.hpp"
 
 namespace qor::vm::complex {
 

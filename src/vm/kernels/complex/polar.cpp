@@ -1,5 +1,5 @@
 // Abs and Arg: the kernels of Hypot and Atan2 over the two parts of a complex number.
-#include "vm/kernels/complex/special.hpp"
+#include "vm/kernels/complex/infinite_operands.hpp"
 #include "vm/kernels/invtrig/atan2.hpp"
 #include "vm/kernels/roots/hypot.hpp"
 
@@ -21,7 +21,8 @@ struct Arg : Atan2 {
   QOR_INLINE static auto vector(auto a, auto& r) { return Atan2::vector(a.im, a.re, r); }
   static void lane(In a, T& r) {
     if (has_nan(a)) {
-      r = first_nan(a.real(), a.imag());
+      const T nan = std::isnan(a.real()) ? a.real() : a.imag();
+      r = nan + nan;  // quiet
     } else {
       Atan2::lane(a.imag(), a.real(), r);
     }

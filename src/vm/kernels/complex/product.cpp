@@ -31,7 +31,7 @@ struct ProductFloat : ProductBase<float, by_conj, form> {
   }
   static int lane(Complex a, Complex b, Complex& r) {
     if (is_finite(a) && is_finite(b)) return ProductFloat::status(a, b, r);
-    r = special_product<by_conj>(a, b);
+    r = product_by_direction<by_conj>(a, b);
     return ZEM_OK;
   }
 };
@@ -90,7 +90,7 @@ struct ProductDouble : ProductBase<double, by_conj, form> {
 
   static int lane(Complex a, Complex b, Complex& r) {
     if (!is_finite(a) || !is_finite(b)) {
-      r = special_product<by_conj>(a, b);
+      r = product_by_direction<by_conj>(a, b);
       return ZEM_OK;
     }
     const double x = a.real(), y = a.imag(), u = b.real(), v = by_conj ? -b.imag() : b.imag();

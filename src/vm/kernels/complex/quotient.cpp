@@ -20,14 +20,10 @@ struct DivFloat : Kernel<std::complex<float>> {
   }
   static int lane(In a, In b, In& r) {
     if (!is_finite(a) || !is_finite(b) || (b.real() == 0 && b.imag() == 0)) {
-      r = special_quotient(a, b);
+      r = quotient_by_direction(a, b);
       return ZEM_OK;
     }
-    const bool zeros = has_zero(a) || has_zero(b);
-    if (form == Form::contiguous && !zeros) return ZEM_OVERFLOW;
-    const double x = a.real(), y = a.imag(), u = b.real(), v = b.imag(), square = u * u + v * v;
-    r = {float((x * u + y * v) / square), float((y * u - x * v) / square)};
-    return is_infinite(r) && form == Form::strided ? ZEM_OVERFLOW : ZEM_OK;
+    return form == Form::contiguous && (has_zero(a) || has_zero(b)) ? ZEM_OK : ZEM_OVERFLOW;
   }
 };
 
@@ -80,8 +76,9 @@ struct DivDouble : Kernel<std::complex<double>> {
   QOR_INLINE static auto thorough(auto a, auto b, auto& r) {
     using V = decltype(a.re);
     const Factor<V> x(a.re), y(a.im), u(b.re), v(b.im);
-    const auto beyond = [](V part) { return outside(abs(part), 0x1p-459, 0x1.306fep471); };
-    auto flagged = (beyond(a.re) | beyond(a.im)) | (beyond(b.re) | beyond(b.im));
+    // Zero parts are no trouble, a divisor of zero is.
+    const auto beyond = [](V part) { return outside(abs(part), 0x1p-459, 0x1.306fep471) & (part != 0.0); };
+    auto flagged = (beyond(a.re) | beyond(a.im)) | (beyond(b.re) | beyond(b.im)) | ((b.re == 0.0) & (b.im == 0.0));
 
     // 1 / (u^2 + v^2) as high + low.
     const V u2 = u.high * u.high, v2 = v.high * v.high, s = u2 + v2, s_rest = u2 - s;
@@ -96,7 +93,8 @@ struct DivDouble : Kernel<std::complex<double>> {
       if constexpr (form == Form::contiguous) {
         flagged |= result + ((head - result) + tail) * (1 + 0x1p-7) != result;
       }
-      return result;
+      flagged |= (abs(result) < 0x1p-960) & (d.high != 0.0);  // digits of the tail may be lost
+      return select(d.high == 0.0, d.plain, result);          // which has the sign of a zero
     };
     r.re = divide(dot(x, u, y, v));
     r.im = divide(dot(y, u, -x, v));
@@ -105,25 +103,17 @@ struct DivDouble : Kernel<std::complex<double>> {
 
   static int lane(In a, In b, In& r) {
     if (!is_finite(a) || !is_finite(b) || (b.real() == 0 && b.imag() == 0)) {
-      r = special_quotient(a, b);
+      r = quotient_by_direction(a, b);
       return ZEM_OK;
     }
     const double x = a.real(), y = a.imag(), u = b.real(), v = b.imag();
-    const bool zeros = has_zero(a) || has_zero(b);
     if constexpr (form == Form::contiguous) {
-      const long double X = x, Y = y, U = u, V = v, inverse = 1 / (V * V + U * U);
-      r = zeros ? In(double((X * U + Y * V) * inverse), double((Y * U - X * V) * inverse))
-                : In(double(extended_dot(x, u, y, v) * inverse), double(extended_dot(y, u, -x, v) * inverse));
-      return is_infinite(r) && !zeros ? ZEM_OVERFLOW : ZEM_OK;
+      const long double U = u, V = v, inverse = 1 / (V * V + U * U);
+      r = {double(extended_dot(x, u, y, v) * inverse), double(extended_dot(y, u, -x, v) * inverse)};
+      return is_infinite(r) && !has_zero(a) && !has_zero(b) ? ZEM_OVERFLOW : ZEM_OK;
     } else {
-      if (v == 0) {
-        r = {x != 0 ? x / u : x * u + y * v, y != 0 ? y / u : y * u - x * v};
-      } else if (u == 0) {
-        r = {y != 0 ? y / v : x * u + y * v, x != 0 ? x / -v : y * u - x * v};
-      } else {
-        const __float128 X = treated(x), Y = treated(y), U = treated(u), V = treated(v), square = U * U + V * V;
-        r = {treated(double((X * U + Y * V) / square)), treated(double((Y * U - X * V) / square))};
-      }
+      const __float128 X = treated(x), Y = treated(y), U = treated(u), V = treated(v), square = U * U + V * V;
+      r = {treated(double((X * U + Y * V) / square)), treated(double((Y * U - X * V) / square))};
       return is_infinite(r) && form == Form::strided ? ZEM_OVERFLOW : ZEM_OK;
     }
   }

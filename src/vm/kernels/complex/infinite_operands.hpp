@@ -31,24 +31,11 @@ std::complex<T> direction(std::complex<T> a) {
   return {part(a.real()), part(a.imag())};
 }
 
-// The first number that is none, made quiet.
-template <class T, class... More>
-T first_nan(T x, More... more) {
-  if constexpr (sizeof...(more) == 0)
-    return x + x;
-  else
-    return std::isnan(x) ? x + x : first_nan(more...);
-}
-
-// a * b, or a * conj(b), for operands that are not all finite.
+// a * b, or a * conj(b), for operands that are not all finite. Where none is infinite, a part is no number and makes the
+// result none.
 template <bool by_conj, class T>
-std::complex<T> special_product(std::complex<T> a, std::complex<T> b) {
+std::complex<T> product_by_direction(std::complex<T> a, std::complex<T> b) {
   constexpr T infinity = std::numeric_limits<T>::infinity();
-  const T x = a.real(), y = a.imag(), u = b.real(), v = b.imag();
-  if (!is_infinite(a) && !is_infinite(b)) {
-    if constexpr (by_conj) return {first_nan(x, u, y, v), first_nan(y, u, v, x)};
-    return {first_nan(x, u, v, y), first_nan(y, u, x, v)};
-  }
   if (is_infinite(a)) a = direction(a);
   if (is_infinite(b)) b = direction(b);
   if (by_conj) b = std::conj(b);
@@ -58,23 +45,22 @@ std::complex<T> special_product(std::complex<T> a, std::complex<T> b) {
 
 // a / b for operands that are not all finite, or for b = 0.
 template <class T>
-std::complex<T> special_quotient(std::complex<T> a, std::complex<T> b) {
+std::complex<T> quotient_by_direction(std::complex<T> a, std::complex<T> b) {
   constexpr T infinity = std::numeric_limits<T>::infinity(), nan = std::numeric_limits<T>::quiet_NaN();
   if (b.real() == 0 && b.imag() == 0) {
     if (!is_infinite(a) && has_nan(a)) return {nan, nan};
     const T far = std::copysign(infinity, b.real());
     return {far * a.real(), far * a.imag()};
   }
-  if (is_infinite(a) == is_infinite(b) || (is_infinite(b) && has_nan(a))) return {nan, nan};
+  if (is_infinite(a) == is_infinite(b)) return {nan, nan};
   T end = infinity;
   if (is_infinite(a)) {
     a = direction(a);
   } else {
     b = direction(b);
     end = 0;
-    // Large parts are made smaller, so that their sum stays finite; others might vanish.
-    constexpr T large = sizeof(T) == 4 ? T(0x1p81) : T(0x1p919), smaller = sizeof(T) == 4 ? T(0x1p-48) : T(0x1p-106);
-    if (std::abs(a.real()) >= large && std::abs(a.imag()) >= large) a *= smaller;
+    // Halves, so that their sum stays finite. Half of the smallest number would vanish.
+    if (std::abs(a.real()) > 1 && std::abs(a.imag()) > 1) a *= T(0.5);
   }
   const T x = a.real(), y = a.imag(), u = b.real(), v = b.imag();
   return {(y * v + x * u) * end, (y * u - x * v) * end};
