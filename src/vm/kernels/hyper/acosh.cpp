@@ -17,6 +17,7 @@ struct Acosh : Kernel<T> {
 
 struct AcoshFloat : Acosh<float> {
   static constexpr float ulp = 0.501;
+  static constexpr double worst = 0x1.6b6ca6p+4;
   static constexpr int wide_registers = registers;
   static constexpr Environment environment = callers_environment;
 

@@ -37,6 +37,7 @@ struct Asinh : Kernel<T> {
 
 struct AsinhFloat : Asinh<float> {
   static constexpr float ulp = 0.501;
+  static constexpr double worst = 0x1.c3523ep+0;
   static constexpr Environment environment = callers_environment;
   QOR_INLINE static auto vector(auto x, auto& r) {
     if (all_zero(x)) {

@@ -228,7 +228,6 @@ struct Acospi : Arc<T> {
 // The faster levels: one sum without low parts.
 struct FastDouble {
   using T = double;
-  static constexpr float asin_ulp = 5e6f, acos_ulp = 5e6f;
   QOR_INLINE static auto root(auto t) {
     const auto r = Precision<double>::estimate(t), h = (t + t) * r, e = r * h - 2.0;
     // The first terms of Precision<double>::correction.
@@ -245,7 +244,6 @@ struct FastDouble {
 };
 struct FastFloat {
   using T = float;
-  static constexpr float asin_ulp = 2.3f, acos_ulp = 1.25f;
   QOR_INLINE static auto root(auto t) {
     const auto half = sqrt(t);
     return half + half;
@@ -253,7 +251,6 @@ struct FastFloat {
   QOR_INLINE static auto series(auto y) { return Precision<float>::series(y); }
 };
 struct FastestFloat : FastFloat {
-  static constexpr float acos_ulp = 540;
   // s + s series(s^2) ~ asin(s), |s| <= 1/2, relative error 2^-14
   QOR_INLINE static auto series(auto y) { return (y * 0.0960820764f + 0.164515287f) * y + 3.18006023e-05f; }
 };
@@ -261,7 +258,6 @@ struct FastestFloat : FastFloat {
 template <class Level>
 struct FastAsin : Arc<typename Level::T> {
   using T = typename Level::T;
-  static constexpr float ulp = Level::asin_ulp;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     const Reduced s(x);
@@ -274,7 +270,6 @@ struct FastAsin : Arc<typename Level::T> {
 template <class Level>
 struct FastAcos : Arc<typename Level::T> {
   using T = typename Level::T;
-  static constexpr float ulp = Level::acos_ulp;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     const Reduced s(x);
@@ -284,19 +279,38 @@ struct FastAcos : Arc<typename Level::T> {
   }
 };
 
+struct AsinDoubleFast : FastAsin<FastDouble> {
+  static constexpr float ulp = 5e6f;
+};
+struct AcosDoubleFast : FastAcos<FastDouble> {
+  static constexpr float ulp = 5e6f;
+};
+struct AsinFloatFast : FastAsin<FastFloat> {
+  static constexpr float ulp = 2.3f;
+  static constexpr double worst = 0x1.00c7d4p-1;
+};
+struct AcosFloatLow : FastAcos<FastFloat> {
+  static constexpr float ulp = 1.25f;
+  static constexpr double worst = -0x1.007372p-1;
+};
+struct AcosFloatFast : FastAcos<FastestFloat> {
+  static constexpr float ulp = 540;
+  static constexpr double worst = 0x1.fffc02p-1;
+};
+
 }  // namespace
 }  // namespace qor::vm
 
 using namespace qor::vm;
 QOR_UNARY(dAsin, la_ha, Asin<double>)
-QOR_UNARY(dAsin, ep, FastAsin<FastDouble>)
+QOR_UNARY(dAsin, ep, AsinDoubleFast)
 QOR_UNARY(sAsin, ha, Asin<float>)
-QOR_UNARY(sAsin, la_ep, FastAsin<FastFloat>)
+QOR_UNARY(sAsin, la_ep, AsinFloatFast)
 QOR_UNARY(dAcos, la_ha, Acos<double>)
-QOR_UNARY(dAcos, ep, FastAcos<FastDouble>)
+QOR_UNARY(dAcos, ep, AcosDoubleFast)
 QOR_UNARY(sAcos, ha, Acos<float>)
-QOR_UNARY(sAcos, la, FastAcos<FastFloat>)
-QOR_UNARY(sAcos, ep, FastAcos<FastestFloat>)
+QOR_UNARY(sAcos, la, AcosFloatLow)
+QOR_UNARY(sAcos, ep, AcosFloatFast)
 QOR_UNARY(dAsinpi, la_ha_ep, Asinpi<double>)
 QOR_UNARY(sAsinpi, la_ha_ep, Asinpi<float>)
 QOR_UNARY(dAcospi, la_ha_ep, Acospi<double>)

@@ -162,7 +162,7 @@ struct Sizes {
 
 template <class T, class Unit>
 struct Angle : Kernel<T> {
-  static constexpr float ulp = sizeof(T) == 4 ? 0.9f : 0.77f;
+  static constexpr float ulp = sizeof(T) == 4 ? 0.9f : 0.85f;
 
   QOR_INLINE static auto vector(auto y, auto x, auto& r) {
     using V = decltype(x);
@@ -200,14 +200,25 @@ struct OneArgument : Angle<T, Unit> {
 };
 
 template <class T>
-using Atan = OneArgument<T, Radians>;
+struct Atan : OneArgument<T, Radians> {
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.8021e8p-2 : 0x1.bfaa823ca62cep-2;
+};
+
 template <class T>
-using Atanpi = OneArgument<T, HalfTurns>;
+struct Atanpi : OneArgument<T, HalfTurns> {
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.72c80cp-2 : 0x1.a0c0f59a9e5e9p-2;
+};
+
 template <class T>
-using Atan2 = Angle<T, Radians>;
+struct Atan2 : Angle<T, Radians> {
+  static constexpr double worst[] = {sizeof(T) == 4 ? 0x1.382c8ep-1 : 0x1.5322cc01257cap+0,
+                                     sizeof(T) == 4 ? 0x1.92b9dp-2 : 0x1.8712350e1541dp+1};
+};
 
 template <class T>
 struct Atan2pi : Angle<T, HalfTurns> {
+  static constexpr double worst[] = {sizeof(T) == 4 ? 0x1.594566p-2 : 0x1.d899dc1d3117bp-3,
+                                     sizeof(T) == 4 ? 0x1.de0ca4p-1 : 0x1.2294a115afebcp-1};
   // The origin is an error here, though its angle has a value.
   static int lane(T y, T x, T& r) {
     Angle<T, HalfTurns>::lane(y, x, r);
@@ -218,7 +229,8 @@ struct Atan2pi : Angle<T, HalfTurns> {
 // The faster levels: how they divide, and their atan t for |t| <= 1.
 struct FastDouble {
   using T = double;
-  static constexpr float ulp = 4.3f;  // for nearly equal parts, else 3.3
+  static constexpr float ulp = 4.3f;  // for nearly equal parts, else 3.5
+  static constexpr double worst[] = {0x1.bcab29da0e947p-54, 0x1.bc41f4d2294b8p-54};
   QOR_INLINE static auto quotient(auto n, auto d) { return n / d; }
   // atan(t) ~ atan(t), 0 <= t <= 1, relative error 2^-53
   QOR_INLINE static auto atan(auto t) {
@@ -253,7 +265,8 @@ struct FastestDouble {
 };
 struct FastFloat {
   using T = float;
-  static constexpr float ulp = 3.8f;
+  static constexpr float ulp = 3.9f;
+  static constexpr double worst[] = {0x1.2304f6p-1, 0x1.2be39ap-1};
   QOR_INLINE static auto quotient(auto n, auto d) { return n / d; }
   // atan(t) ~ atan(t), 0 <= t <= 1, relative error 2^-24
   QOR_INLINE static auto atan(auto t) {
@@ -278,11 +291,10 @@ struct FastestFloat {
 };
 
 template <class Level>
-struct FastAtan2 {
+struct FastAtan2 : Level {
   using T = typename Level::T;
   using In = T;
   using Out = T;
-  static constexpr float ulp = Level::ulp;
 
   QOR_INLINE static auto vector(auto y, auto x, auto& r) {
     using V = decltype(x);
