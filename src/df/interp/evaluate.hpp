@@ -17,6 +17,17 @@ struct Places {
   bool one_piece = false;  // all lie on the first one's
 };
 
+// Where results go: that of function j at place i in slot m stands at first[j * by_function + i * by_place + m *
+// by_slot], a slot being one of the orders that are wanted.
+template <class T>
+struct Results {
+  T* first;
+  std::int64_t by_function, by_place, by_slot;
+  Results from(std::int64_t function, std::int64_t place, std::int64_t slot) const {
+    return {first + function * by_function + place * by_place + slot * by_slot, by_function, by_place, by_slot};
+  }
+};
+
 // The derivative of an order of c[0] + c[1] t + ... by Horner's rule; every coefficient is multiplied by its exponents
 // first.
 template <class T>
@@ -77,21 +88,28 @@ class Evaluator {
     for (int i = 0; i < n; ++i) places.distance[i] = site[i] - origin;
   }
 
-  // Writes the derivative of an order, 0 for the value, at each place: result[0], result[stride] and so on.
-  void evaluate(const Places<T>& places, int n, std::int64_t function, std::int64_t order, T* result,
-                std::int64_t stride) const {
+  // Writes the derivative of an order, 0 for the value, of functions [j, end) at each place.
+  void evaluate(const Places<T>& places, int n, std::int64_t j, std::int64_t end, std::int64_t order,
+                Results<T> r) const {
+    const std::int64_t by_place = r.by_place;
+    const auto for_functions = [&](auto evaluate) __attribute__((always_inline)) {
+      for (T* first = r.first; j < end; ++j, first += r.by_function) evaluate(first);
+    };
     if (order >= terms_) {
-      for (int i = 0; i < n; ++i) result[i * stride] = 0;
-      return;
+      return for_functions([&](T* first) {
+        for (int i = 0; i < n; ++i) first[i * by_place] = 0;
+      });
     }
     if (!has_coefficients(kind_)) {
-      const Values<T> y = values<T>(task_, function);
-      for (int i = 0; i < n; ++i) result[i * stride] = y[places.piece[i]];
-      return;
+      return for_functions([&](T* first) {
+        const Values<T> y = values<T>(task_, j);
+        for (int i = 0; i < n; ++i) first[i * by_place] = y[places.piece[i]];
+      });
     }
-    const T* c = coefficients<T>(task_, function);
     const auto evaluate = [&](std::int64_t terms, std::int64_t order) __attribute__((always_inline)) {
-      evaluate_pieces(places, n, c, terms, order, result, stride);
+      for_functions([&](T * first) __attribute__((always_inline)) {
+        evaluate_pieces(places, n, coefficients<T>(task_, j), terms, order, first, by_place);
+      });
     };
     // The usual cases with their numbers known to the compiler.
     if (terms_ == 4 && order == 0) return evaluate(4, 0);
@@ -99,7 +117,23 @@ class Evaluator {
     if (terms_ == 4 && order == 2) return evaluate(4, 2);
     if (terms_ == 3 && order == 0) return evaluate(3, 0);
     if (terms_ == 2 && order == 0) return evaluate(2, 0);
+    if (terms_ == 2 && order == 1) return evaluate(2, 1);
     evaluate(terms_, order);
+  }
+
+  // Values and slopes of cubics together, which reads each piece once.
+  bool is_cubic() const { return has_coefficients(kind_) && terms_ == 4; }
+  void evaluate_with_slopes(const Places<T>& places, int n, std::int64_t j, std::int64_t end, Results<T> r) const {
+    for (; j < end; ++j, r.first += r.by_function) {
+      const T* const c = coefficients<T>(task_, j);
+      T *value = r.first, *slope = value + r.by_slot;
+      for (int i = 0; i < n; ++i, value += r.by_place, slope += r.by_place) {
+        const T* const piece = c + 4 * places.piece[i];
+        const T t = places.distance[i], v = polynomial(piece, 4, 0, t), s = polynomial(piece, 4, 1, t);
+        *value = v;
+        *slope = s;
+      }
+    }
   }
 
  private:

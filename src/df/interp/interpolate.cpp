@@ -1,4 +1,4 @@
-// Interpolation: blocks of sites are searched, evaluated and laid out.
+// Interpolation: blocks of sites are searched, and evaluated function by function.
 #include "df/interp/evaluate.hpp"
 #include "df/search/grid.hpp"
 #include "df/search/search.hpp"
@@ -52,27 +52,25 @@ class Interpolation {
     value_only_ = orders_ == 0;
     orders_ = std::max<std::int64_t>(orders_, 1);
     if (needs_scale(search_.method)) search_.scalar = search_scale(evaluator_.points());
+    const std::int64_t n = q_.count, of_site = functions_ * orders_;
+    r_ = q_.result_hint == DfResultsByOrder          ? Results<T>{q_.r, n * orders_, 1, n}
+         : q_.result_hint == DfResultsBySite         ? Results<T>{q_.r, orders_, of_site, 1}
+         : q_.result_hint == DfResultsBySiteAndOrder ? Results<T>{q_.r, 1, of_site, functions_}
+                                                     : Results<T>{q_.r, n * orders_, orders_, 1};
   }
 
   int run(const ThreaderTable* threading);
 
  private:
-  bool direct() const { return q_.result_hint == DfResultsByFunction; }
-  // A block's results where they can't be written to their place at once: those to be laid out otherwise, and what a
-  // callback writes.
-  std::int64_t results() const { return functions_ * orders_ * std::min<std::int64_t>(q_.count, block_sites); }
-  std::int64_t staged() const { return direct() ? 0 : results(); }
-  std::int64_t scratch() const { return staged() + (grouped_ ? results() : 0); }
+  // The results of a block whose sites aren't treated alike, before each goes to its place.
+  std::int64_t scratch() const {
+    return grouped_ ? functions_ * orders_ * std::min<std::int64_t>(q_.count, block_sites) : 0;
+  }
 
   bool wanted(std::int64_t order) const {
     return value_only_ ? order == 0 : order < q_.ndorder && integer(task_, q_.dorder, order) != 0;
   }
 
-  // Where a block's results go: function j, site i and slot m at values[j * stride + i * orders + m].
-  struct Target {
-    T* values;
-    std::int64_t stride;
-  };
   // Sites of a block that are treated alike, and their positions in it.
   struct Group {
     int count = 0;
@@ -84,11 +82,10 @@ class Interpolation {
   int block(std::int64_t first, int count, T* scratch, std::int64_t& cursor) const;
   int blocks(std::int64_t first, std::int64_t end, T* scratch) const;
   void split(const T* site, int count, std::int64_t first, Group (&groups)[3]) const;
-  int groups(const T* site, int count, std::int64_t first, T* results, Target target, std::int64_t& cursor) const;
-  DfStatus evaluate(const Places<T>& places, int count, const int* position, Target target) const;
-  int call(const Group& group, Side side, T* results, Target target) const;
+  int groups(const T* site, int count, std::int64_t first, T* scratch, std::int64_t& cursor) const;
+  DfStatus evaluate(const Places<T>& places, int count, const Results<T>& r) const;
+  int call(const Group& group, Side side, T* results) const;
   void store_cells(const std::int64_t* cell, int count, const int* position, std::int64_t first) const;
-  void lay_out(std::int64_t first, int count, const T* staging) const;
 
   const DfTask& task_;
   const Request<T> q_;
@@ -99,6 +96,7 @@ class Interpolation {
   bool grouped_;             // a callback stands for some of the sites
   std::int64_t orders_ = 0;  // results for each site and function
   bool value_only_;
+  Results<T> r_;
 };
 
 // By place; sites that are said to be sorted are cut into three runs instead.
@@ -138,65 +136,41 @@ void Interpolation<T>::store_cells(const std::int64_t* cell, int count, const in
 
 // Hands a group to its callback.
 template <class T>
-int Interpolation<T>::call(const Group& group, Side side, T* results, Target target) const {
+int Interpolation<T>::call(const Group& group, Side side, T* results) const {
   const std::int64_t count = group.count;
   std::int64_t piece[block_sites];
   for (int i = 0; i < count; ++i) {
     piece[i] = evaluator_.pieces().find_for_caller(group.site[i], group.cell[i], side);
   }
   std::fill_n(results, functions_ * count * orders_, T(0));
-  const int status = q_.callback[side](&count, piece, group.site, results, q_.parameters[side], nullptr);
-  for (std::int64_t j = 0; j < functions_; ++j) {
-    for (std::int64_t i = 0; i < count; ++i) {
-      std::copy_n(results + (j * count + i) * orders_, orders_,
-                  target.values + j * target.stride + group.position[i] * orders_);
-    }
-  }
-  return status;
+  return q_.callback[side](&count, piece, group.site, results, q_.parameters[side], nullptr);
 }
 
 template <class T>
-DfStatus Interpolation<T>::evaluate(const Places<T>& places, int count, const int* position, Target target) const {
+DfStatus Interpolation<T>::evaluate(const Places<T>& places, int count, const Results<T>& r) const {
   if (kind_ == Kind::LookUp) {
     if (orders_ != 1) return DfLookUpDerivative;
     if (!wanted(0)) return DfLookUpNothing;
   }
-  for (std::int64_t j = 0; j < functions_; ++j) {
-    T* values = target.values + j * target.stride;
+  const bool with_slopes = orders_ == 2 && wanted(0) && wanted(1) && evaluator_.is_cubic();
+  constexpr std::int64_t together = 8;  // their pieces stay in the cache until all orders are done
+  for (std::int64_t j = 0, end; j < functions_; j = end) {
+    end = std::min(j + together, functions_);
+    if (with_slopes) {
+      evaluator_.evaluate_with_slopes(places, count, j, end, r.from(j, 0, 0));
+      continue;
+    }
     for (std::int64_t order = 0, slot = 0; slot < orders_; ++order) {
-      if (!wanted(order)) continue;
-      if (position) {
-        T result[block_sites];
-        evaluator_.evaluate(places, count, j, order, result, 1);
-        for (int i = 0; i < count; ++i) values[position[i] * orders_ + slot] = result[i];
-      } else {
-        evaluator_.evaluate(places, count, j, order, values + slot, orders_);
-      }
-      ++slot;
+      if (wanted(order)) evaluator_.evaluate(places, count, j, end, order, r.from(j, 0, slot++));
     }
   }
   return DfOk;
 }
 
-template <class T>
-void Interpolation<T>::lay_out(std::int64_t first, int count, const T* staging) const {
-  for (std::int64_t j = 0; j < functions_; ++j) {
-    for (std::int64_t i = 0; i < count; ++i) {
-      for (std::int64_t m = 0; m < orders_; ++m) {
-        const std::int64_t site = first + i;
-        const std::int64_t at = q_.result_hint == DfResultsByOrder  ? (j * orders_ + m) * q_.count + site
-                                : q_.result_hint == DfResultsBySite ? (site * functions_ + j) * orders_ + m
-                                                                    : (site * orders_ + m) * functions_ + j;
-        q_.r[at] = *staging++;
-      }
-    }
-  }
-}
-
 // The sites of a block by place, each group by its callback if there is one.
 template <class T>
-int Interpolation<T>::groups(const T* site, int count, std::int64_t first, T* results, Target target,
-                             std::int64_t& cursor) const {
+int Interpolation<T>::groups(const T* site, int count, std::int64_t first, T* scratch, std::int64_t& cursor) const {
+  const Results<T> results = r_.from(0, first, 0);
   Group groups[3];
   split(site, count, first, groups);
   int status = DfOk;
@@ -215,12 +189,19 @@ int Interpolation<T>::groups(const T* site, int count, std::int64_t first, T* re
     Places<T> places;
     status = evaluator_.place(group.site, group.cell, group.count, places);
     if (status == DfOk && q_.callback[side]) {
-      status = call(group, side, results, target);
+      status = call(group, side, scratch);
     } else if (status == DfOk) {
       if (side == Right) evaluator_.continue_last_piece(group.site, group.count, places);
-      status = evaluate(places, group.count, group.position, target);
+      status = evaluate(places, group.count, {scratch, group.count * orders_, orders_, 1});
     }
     if (status < 0) return status;
+    const T* from = scratch;
+    for (std::int64_t j = 0; j < functions_; ++j) {
+      for (int i = 0; i < group.count; ++i) {
+        const Results<T> to = results.from(j, group.position[i], 0);
+        for (std::int64_t slot = 0; slot < orders_; ++slot) to.first[slot * to.by_slot] = *from++;
+      }
+    }
   }
   return status;
 }
@@ -233,16 +214,14 @@ int Interpolation<T>::block(std::int64_t first, int count, T* scratch, std::int6
     Grid<T>(Grid<T>::Interpolation, q_.site, q_.count).write(first, count, generated);
     site = generated;
   }
-  Target target = {q_.r + first * orders_, q_.count * orders_};
-  if (!direct()) target = {scratch, count * orders_};
-
+  const Results<T> results = r_.from(0, first, 0);
   int status = DfOk;
   if (grouped_) {
-    status = groups(site, count, first, scratch + staged(), target, cursor);
+    status = groups(site, count, first, scratch, cursor);
   } else if (q_.r && search_.method == Method::Uniform && !q_.cells_wanted() && evaluator_.needs_no_cells()) {
     Places<T> places;
     evaluator_.place(site, count, places);
-    status = evaluate(places, count, nullptr, target);
+    status = evaluate(places, count, results);
   } else {
     std::int64_t cell[block_sites];
     if (q_.cells_given()) {
@@ -255,10 +234,9 @@ int Interpolation<T>::block(std::int64_t first, int count, T* scratch, std::int6
     if (q_.r) {
       Places<T> places;
       status = evaluator_.place(site, cell, count, places);
-      if (status == DfOk) status = evaluate(places, count, nullptr, target);
+      if (status == DfOk) status = evaluate(places, count, results);
     }
   }
-  if (status >= 0 && q_.r && !direct()) lay_out(first, count, scratch);
   return status;
 }
 
