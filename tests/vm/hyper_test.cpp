@@ -154,7 +154,7 @@ TEST(Hyperbolic, ServesEveryDirectionOfRounding) {
   }
 }
 
-TEST(Acosh, RaisesNoFlagThatItsArgumentDoesntDeserve) {
+TEST(Hyperbolic, InversesRaiseNoFlagThatTheirArgumentDoesntDeserve) {
   const auto check = [](auto& unit, auto& strided, auto... arguments) {
     for (auto x : {arguments...}) {
       for (int n = 1; n <= 3; ++n) {
@@ -167,8 +167,10 @@ TEST(Acosh, RaisesNoFlagThatItsArgumentDoesntDeserve) {
       }
     }
   };
-  check(qor_zem_kernel_dAcosh_ttab, qor_zem_kernel_dAcoshI_ttab, 1.0, 1.01, 2.0, 1e10, 1e160, 1e308);
-  check(qor_zem_kernel_sAcosh_ttab, qor_zem_kernel_sAcoshI_ttab, 1.0f, 1.01f, 2.0f, 1e10f, 1e30f, 3e38f);
+  check(qor_zem_kernel_dAcosh_ttab, qor_zem_kernel_dAcoshI_ttab, 1.0, 1.01, 2.0, 1e10, 1e160, 1e308, inf);
+  check(qor_zem_kernel_sAcosh_ttab, qor_zem_kernel_sAcoshI_ttab, 1.0f, 1.01f, 2.0f, 1e10f, 1e30f, 3e38f, float(inf));
+  check(qor_zem_kernel_dAsinh_ttab, qor_zem_kernel_dAsinhI_ttab, 0.0, 1e-5, -2.0, 1e10, 1e160, -1e308, -inf);
+  check(qor_zem_kernel_sAsinh_ttab, qor_zem_kernel_sAsinhI_ttab, 0.0f, 1e-5f, -2.0f, 1e10f, 1e30f, -3e38f, float(-inf));
 }
 
 TEST(Hyperbolic, ReportsTheFunctionsName) {

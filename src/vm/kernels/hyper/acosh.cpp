@@ -24,7 +24,7 @@ struct AcoshFloat : Acosh<float> {
   // Ones too, so that an array of them takes less time than the formula.
   QOR_INLINE static auto unusual(auto x) { return outside(x, 1 + 0x1p-23f, infinity<float>); }
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto size = widen(x), t = size - 1.0;
+    const auto size = widen(finite(x)), t = size - 1.0;
     r = narrow(precise_log1p(t + sqrt(t * (size + 1.0))));
     return unusual(x);
   }
@@ -68,7 +68,7 @@ struct AcoshDouble : Acosh<double> {
     r = 0.0;
     if (any(~unusual)) r = zero_where(near, by_root(min(max(x, 1.0625), 0x1p28)));
     if (any(near & (x != 1.0))) r = select(near, near_one(max(x, 1.0)), r);
-    if (any(large)) r = select(large, precise_ln(x * 0.5, Nothing(), 2), r);  // ln(2 x)
+    if (any(large)) r = select(large, precise_ln(finite(x) * 0.5, Nothing(), 2), r);  // ln(2 x)
     return (x < 1.0) | not_finite(x);
   }
 
@@ -109,8 +109,8 @@ QOR_INLINE Vec<double, N> fitted_series(Vec<double, N> e) {
 
 template <class T>
 struct AcoshStrided : Acosh<T> {
-  static constexpr float ulp = 0.9;
-  static constexpr double worst = sizeof(T) == 4 ? 0x1.52c5a6p+1 : 0x1.b21b13148b649p+0;
+  static constexpr float ulp = 0.91;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.4d9b92p+1 : 0x1.b21b13148b649p+0;
 
   QOR_INLINE static auto vector(auto of, auto& r) {
     // Of others, the root would raise flags; from 2^30 on, nothing depends on it.

@@ -5,7 +5,7 @@ namespace qor::vm {
 namespace {
 
 template <class T>
-struct Asinh : Kernel<T> {
+struct Asinh : Kernel<T, sizeof(T) == 4 ? 4 : 6> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.75f : 0.8f;
   static constexpr double worst = sizeof(T) == 4 ? 0x1.6ccf7ap-4 : 0x1.0000059776526p-9;
 
@@ -14,25 +14,47 @@ struct Asinh : Kernel<T> {
       r = sign_of(x);
       return x != T(0);
     }
-    constexpr int cut = sizeof(T) == 4 ? 13 : 27;
-    constexpr T series_below = sizeof(T) == 4 ? T(0x1p-4) : T(0x1p-9);
-    // x^2 = square + rest
-    const auto size = abs(x), head = without_last<cut>(size);
-    const auto square = head * head, rest = (size + head) * (size - head);
-    const auto y = square + T(1);
-    const auto [s, s_low] = root(Pair{y, ((T(1) - y) + square) + rest}, [](auto e) { return inverse_root_series(e); });
-    const auto above_one = ordered_sum(s - T(1), s_low);
+    const auto size = abs(x);
+    // Of doubles, few are so small that they need the series.
+    if (sizeof(T) == 8 && !any(outside(size, T(0x1.001p-9), T(0x1p30)))) [[likely]] {
+      r = change_sign(ln_one_plus(plus_root(size, root_less_one(size))), x);
+      return decltype(x == x)(0);
+    }
+    const auto bounded = min(size, T(0x1p30));
+    const auto by_root = root_less_one(bounded);
     // For small x, sqrt(1 + 2 t) - 1 = t - t^2/2 + t^3/2
-    const auto t = (rest + square) * T(0.5), t2 = t * t;
+    const auto [square, rest] = square_of(bounded);
+    const auto t = min((rest + square) * T(0.5), 1), t2 = t * t;
     const auto series = ordered_sum(t, (t * t2 - t2) * T(0.5));
-    const auto small = size <= series_below;
-    const auto root_high = select(small, series.high, above_one.high),
-               root_low = select(small, series.low, above_one.low);
-    const auto w = size + root_high, w_low = ((size - w) + root_high) + root_low;
-    r = ln_one_plus(Pair{w, w_low}, size) ^ sign_of(x);
+    const auto small = size <= (sizeof(T) == 4 ? T(0x1p-4) : T(0x1p-9));
+    const Pair less_one = {select(small, series.high, by_root.high), select(small, series.low, by_root.low)};
+    r = change_sign(ln_one_plus(plus_root(bounded, less_one), size), x);
     return not_finite(x);
   }
   static void lane(T x, T& r) { r = x + x; }
+
+ private:
+  template <class V>
+  QOR_INLINE static Pair<V> square_of(V size) {
+    constexpr int cut = sizeof(T) == 4 ? 13 : 27;
+    const V head = without_last<cut>(size);
+    return {head * head, (size + head) * (size - head)};
+  }
+  // sqrt(x^2 + 1) - 1
+  template <class V>
+  QOR_INLINE static Pair<V> root_less_one(V size) {
+    const auto [square, rest] = square_of(size);
+    const V y = square + T(1);
+    const auto [s, s_low] =
+        root(Pair<V>{y, ((T(1) - y) + square) + rest}, [](auto e) { return inverse_root_series(e); });
+    return ordered_sum(s - T(1), s_low);
+  }
+  // w = |x| + that
+  template <class V>
+  QOR_INLINE static Pair<V> plus_root(V size, Pair<V> less_one) {
+    const V w = size + less_one.high;
+    return {w, ((size - w) + less_one.high) + less_one.low};
+  }
 };
 
 struct AsinhFloat : Asinh<float> {
@@ -44,7 +66,7 @@ struct AsinhFloat : Asinh<float> {
       r = sign_of(x);
       return x != 0.0f;
     }
-    const auto size = widen(abs(x)), square = size * size;
+    const auto size = widen(finite(abs(x))), square = size * size;
     // 1 + w has no room for a tiny w when it is rounded upwards.
     const auto series = size - size * square * (1 / 6.);
     const auto log = precise_log1p(size + square / (sqrt(square + 1.0) + 1.0));

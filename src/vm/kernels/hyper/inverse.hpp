@@ -7,13 +7,25 @@
 
 namespace qor::vm {
 
+// x, but the largest number in place of an infinity, which would raise flags in a formula.
+template <class T, int N>
+QOR_INLINE Vec<T, N> finite(Vec<T, N> x) {
+  return min(x, std::numeric_limits<T>::max());
+}
+
+// ln(1 + w) for w from 2^-12 to 2^31.
+template <class T, int N>
+QOR_INLINE Vec<T, N> ln_one_plus(Pair<Vec<T, N>> w) {
+  const auto sum = short_one_plus<false>(w.high);
+  return ln_of_sum(sum, exponent_field(sum.high), w.low);
+}
 // ln(1 + w), or ln(2 x) for an x from 2^30 on, where w may be anything.
 template <class T, int N>
 QOR_INLINE Vec<T, N> ln_one_plus(Pair<Vec<T, N>> w, Vec<T, N> x) {
   using V = Vec<T, N>;
   const auto large = x >= T(0x1p30);
   const auto [high, low] = short_one_plus(w.high);
-  const Pair<V> sum = {select(large, x * T(0x1p-30), high), zero_where(large, low)};
+  const Pair<V> sum = {select(large, finite(x) * T(0x1p-30), high), zero_where(large, low)};
   const V exponent = exponent_field(sum.high) + (as<T>(large) & V(T(31)));
   return ln_of_sum(sum, exponent, zero_where(large, w.low));
 }

@@ -42,10 +42,11 @@ QOR_INLINE Pair<Vec<T, N>> exact_one_plus(Vec<T, N> w) {
 }
 
 // The same, but without the last bits of the sum where that loses no digits of w: its product with R is then exact.
-template <class T, int N>
+template <bool may_be_tiny = true, class T, int N>
 QOR_INLINE Pair<Vec<T, N>> short_one_plus(Vec<T, N> w) {
   const Vec<T, N> one(T(1)), larger = max(one, w), smaller = min(one, w), sum = larger + smaller;
-  const auto high = select(abs(w) < LogOfSum<T>::exact_below, sum, without_last<LogOfSum<T>::low_bits>(sum));
+  Vec<T, N> high = without_last<LogOfSum<T>::low_bits>(sum);
+  if constexpr (may_be_tiny) high = select(abs(w) < LogOfSum<T>::exact_below, sum, high);
   return {high, (larger - high) + smaller};
 }
 
