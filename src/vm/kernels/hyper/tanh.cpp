@@ -35,6 +35,11 @@ struct TanhFloat : Tanh<float> {
   static constexpr double worst = 0x1.33aae4p+2;
   template <int N>
   QOR_INLINE static auto vector(Vec<float, N> x, Vec<float, N>& r) {
+    // Zeros, and from the last piece on.
+    if (everywhere(abs(x), [](auto some) { return outside(some, 0x1p-149f, 10); })) {
+      r = (as<float>(abs(x) >= 1.0f) & Vec<float, N>(1.0f)) | sign_of(x);
+      return not_finite(x);
+    }
     const auto size = widen(abs(x));
     const auto c = gather_rows(tables::tanh_sextics, piece<2, 26>(size));
     r = narrow(((((((c[6] * size + c[5]) * size + c[4]) * size + c[3]) * size + c[2]) * size + c[1]) * size) + c[0]) |
