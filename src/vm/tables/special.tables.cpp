@@ -1,5 +1,6 @@
 // Functions by pieces of the positive axis: the Bessel functions of orders 0 and 1, the exponential integral and the
 // logarithm of the gamma function; and what the gamma function is made of.
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -44,6 +45,7 @@ std::vector<Real> fit(F f, int degree, const Real& from, const Real& to, const R
   return p;
 }
 
+// A piece of the axis where a function is given by a polynomial.
 struct Piece {
   Real begin;
   Real zero = -1;  // of the function; negative if it has none here
@@ -83,6 +85,38 @@ std::array<double, piece_width> piece(Function f, const Real& from, const Real& 
   return row<piece_degree, piece_exact>(high, low, p);
 }
 
+// Functions that are computed in vectors have cells in place of such pieces: so small and regular that a lane's row
+// follows from x alone, and a few terms do. The slope's high part has 26 digits, so that products with half of x - c
+// are exact. Where c is a zero, rounded, the tiny f(c) leaves the first place to the slope and stands in the low part.
+template <int degree>
+constexpr int cell_width = width<degree, 2>;
+template <int degree>
+std::array<double, cell_width<degree>> cell(Function f, const Real& from, const Real& to, const Real& centre) {
+  const Real value = f(centre);
+  std::vector<Real> p;
+  const bool at_zero = abs(value) < exp2(Real(-40));
+  if (at_zero) {
+    p = fit([&](const Real& x) { return (f(x) - value) / (x - centre); }, degree - 1, from, to, centre);
+    p.insert(p.begin(), value);
+  } else {
+    p = fit(f, degree, from, to, centre);
+  }
+  auto cell = row<degree, 2>(centre, high_low<double>(p[2])[1], p);
+  if (at_zero) cell[2] = 0, cell[3] = value.to<double>();
+  const auto [slope, slope_rest] = high_low<double>(p[1], 26);
+  cell[4] = slope, cell[5] = slope_rest;
+  return cell;
+}
+
+// A Bessel function up to 38 by cells around the multiples of 1/4. Those next to a zero have it as their centre.
+void wave_cells(const char* name, Function f, const std::vector<Real>& zeros) {
+  rows<double, cell_width<9>>(name, 153, [&](int j) {
+    const Real middle = Real(j) / 4, from = j == 0 ? middle : middle - 0.125;
+    const auto near = std::find_if(zeros.begin(), zeros.end(), [&](const Real& x) { return abs(x - middle) < 0.3; });
+    return cell<9>(f, from, middle + 0.125, near == zeros.end() ? middle : Real(near->to<double>()));
+  });
+}
+
 // Two tables: NAME, and NAME_begins with the ends of the pieces but the last, an even number of them.
 void by_pieces(const std::string& name, Function f, const std::vector<Piece>& pieces, const Real& end) {
   const int size = int(pieces.size());
@@ -107,17 +141,13 @@ void append(std::vector<Piece>& pieces, int first, int last, Real zero(int), Rea
 }  // namespace
 
 int main() {
+  std::vector<Real> zeros_j0, zeros_j1 = {0};
+  for (int k = 1; k <= 12; ++k) zeros_j0.push_back(zero_j0(k)), zeros_j1.push_back(zero_j1(k));
+  wave_cells("bessel_j0", j0, zeros_j0);
+  wave_cells("bessel_j1", j1, zeros_j1);
+
   const Real end = 38.5;
-  std::vector<Piece> pieces = pieces_at({0});
-  pieces.push_back({1, zero_j0(1)});
-  append(pieces, 2, 12, zero_j0, zero_j1, -1);
-  by_pieces("bessel_j0", j0, pieces, end);
-
-  pieces = {{0, 0}, {1.2}};
-  append(pieces, 1, 12, zero_j1, zero_j0, 0);
-  by_pieces("bessel_j1", j1, pieces, end);
-
-  pieces = pieces_at({0.125, 0.21, 0.355, 0.6, 1.1, 1.9, 3.2});
+  std::vector<Piece> pieces = pieces_at({0.125, 0.21, 0.355, 0.6, 1.1, 1.9, 3.2});
   pieces[3].zero = zero_y0(1);
   pieces[6].zero = zero_y0(2);
   append(pieces, 3, 13, zero_y0, zero_y1, -1);
@@ -140,10 +170,11 @@ int main() {
   for (double x = 0.125; x < 760; x *= 1.75) pieces.push_back({x});
   by_pieces("expint1_scaled", scaled_expint1, pieces, 967);
 
-  pieces = pieces_at({0.8, 1.25, 1.65, 2.4, 3.6, 6, 11, 21, 41, 81, 161, 321});
-  pieces[0].zero = 1;
-  pieces[2].zero = 2;
-  by_pieces("log_gamma", lgamma, pieces, 512);
+  // ln Gamma from 1/16 to 2^20, in cells around the numbers of four binary digits; two of them are its zeros.
+  rows<double, cell_width<11>>("log_gamma", 8 * 24 + 1, [](int j) {
+    const Real unit = exp2(Real(j / 8 - 7)), centre = (8 + j % 8) * unit;
+    return cell<11>(lgamma, centre - unit / (j % 8 == 0 ? 4 : 2), centre + unit / 2, centre);
+  });
 
   // Gamma(b) as high and low part, and Gamma(b)/Gamma(b + s) for |s| <= 1/4, where b = 2, 2.5, 10, 10.5, 18, ...
   rows<double, width<17, 6>>("gamma_bases", 44, [](int j) {

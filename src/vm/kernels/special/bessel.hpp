@@ -3,7 +3,8 @@
 #include <numbers>
 
 #include "vm/kernels/shared/scalar_sincos.hpp"
-#include "vm/kernels/special/pieces.hpp"
+#include "vm/kernels/shared/turns.hpp"
+#include "vm/kernels/special/cells.hpp"
 
 namespace qor::vm {
 
@@ -61,6 +62,42 @@ QOR_INLINE BesselPair<W> bessel_waves(double x, const LongSinCos& angle) {
   return {height * (p * t.cos - q * t.sin), height * (p * t.sin + q * t.cos)};
 }
 
+// sqrt(2/(pi x)) as a number of 26 digits and the rest.
+template <int N>
+QOR_INLINE Pair<Vec<double, N>> wave_height(Vec<double, N> x) {
+  constexpr double c = 2 / std::numbers::pi, c_rest = -0x1.6b01ec5417056p-55;
+  const auto high = head(sqrt(c / x)), square = high * high;
+  // 1 - high^2 x/c
+  const auto x_head = head(x), square_head = head(square);
+  const auto missing =
+      (((c - x_head * square_head) - (x_head * (square - square_head) + (x - x_head) * square)) + c_rest) * (1 / c);
+  return {high, high * missing * (0.5 + missing * 0.375)};
+}
+
+// The same in vectors, for J or Y alone: the cosine is that of x less so many eighths of a turn.
+template <class T, int n, int N>
+QOR_INLINE Vec<double, N> bessel_wave(Vec<double, N> x, int eighths) {
+  using V = Vec<double, N>;
+  StepAngle<double, N> angle = reduce_near(x);
+  if (const auto far = above(x, near_turns); any(far)) {
+    const auto reduced = reduce(x);
+    angle = {select(far, reduced.step, angle.step), select(far, reduced.r, angle.r),
+             select(far, reduced.low, angle.low)};
+  }
+  angle.step -= eighths * (Steps<double>::per_turn / 8);
+  const V s = 1.0 / x, w = s * s, p = w * series(hankel<n>.p, w), q = s * series(hankel<n>.q, w);
+  const auto cosine = sine_terms(angle, 1);
+  const V beside = p * Steps<double>::alone(cosine) - q * Steps<double>::alone(sine_terms(angle));
+  if constexpr (sizeof(T) == 4) return sqrt(2 / std::numbers::pi * s) * (Steps<double>::alone(cosine) + beside);
+
+  const V rest =
+      ((cosine.even + (cosine.error_rest + (cosine.cosine * cosine.odd + cosine.linear))) + cosine.error_head) + beside;
+  const V sum = cosine.sum + rest, sum_head = head(sum), sum_rest = (cosine.sum - sum_head) + rest;
+  // Scaled, since squares of the height may be too small for normal numbers.
+  const auto [height, height_rest] = wave_height(x * 0x1p-64);
+  return (sum_head * height + (sum_rest * height + sum * height_rest)) * 0x1p-32;
+}
+
 // The same for higher orders n, where x >= n^2/8. It takes as long as some 20 orders of the recurrence.
 inline bool waves_serve(unsigned n, double x) { return n >= 32 && x >= double(n) * n / 8; }
 template <class W>
@@ -76,12 +113,21 @@ BesselPair<W> bessel_waves(unsigned n, double x) {
   return {height * (p * t.cos - q * t.sin), height * (p * t.sin + q * t.cos)};
 }
 
+// J for x <= bessel_far, by cells around the multiples of 1/4: in vectors for results of type T, and alone in W.
+template <int n>
+inline constexpr auto& bessel_j_cells = tables::bessel_j0;
+template <>
+inline constexpr auto& bessel_j_cells<1> = tables::bessel_j1;
+template <class T, int n, int N>
+QOR_INLINE Vec<double, N> bessel_j_near(Vec<double, N> x) {
+  constexpr double quarters = integer_shifter<double> / 4;
+  const auto cell = as<std::int64_t>(x + quarters) - std::bit_cast<std::int64_t>(quarters);
+  return by_cells<T, 1>(bessel_j_cells<n>, cell, x);
+}
 template <int n, class W>
 QOR_INLINE W bessel_j_near(double x) {
-  if constexpr (n == 0)
-    return by_pieces<W>(tables::bessel_j0_begins, tables::bessel_j0, x);
-  else
-    return by_pieces<W>(tables::bessel_j1_begins, tables::bessel_j1, x);
+  const auto& row = bessel_j_cells<n>[int(4 * x + 0.5)];
+  return row_value<2>(row, x - row[0], W(x) - row[0]);
 }
 
 // For 0 < x < 1/8, with L = ln(x/2) + Euler's constant and H_k = 1 + 1/2 + ... + 1/k:

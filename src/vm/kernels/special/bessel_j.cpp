@@ -8,38 +8,59 @@ namespace {
 template <class T>
 constexpr bool is_float = sizeof(T) == 4;
 
-template <class T>
-struct J0 : ExtendedPrecision, Kernel<T> {
-  static constexpr float ulp = is_float<T> ? 0.501 : 0.73;
-  static constexpr double worst = 0x1.c07649d8a5e4bp+2;
+template <class T, int n>
+struct J : Kernel<T, is_float<T> ? 2 : 4> {
+  static constexpr float ulp = is_float<T> ? 0.501 : 0.64;
+  static constexpr double worst = n == 0 ? 0x1.7444d17110543p+2 : -0x1.d649cb8d4f46p+2;
+  static constexpr int wide_registers = 2;
 
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    r = of_size(x, [](auto size) QOR_INLINE_LAMBDA { return bessel_j_near<T, n>(min(size, bessel_far)); });
+    return unusual(x);
+  }
+  QOR_INLINE static auto unusual(auto x) {
+    const auto far = above(abs(x), bessel_far);
+    if constexpr (is_float<T> && n == 1) return far | is_smallest(x);
+    return far;
+  }
+  static auto wide(auto flagged, auto x, auto& r) {
+    const auto far = of_size(x, [](auto size) {
+      return bessel_wave<T, n>(min(max(size, bessel_far), std::numeric_limits<double>::max()), 2 * n + 1);
+    });
+    r = select(flagged, far, r);
+    if constexpr (is_float<T> && n == 1) return not_finite(x) | is_smallest(x);
+    return not_finite(x);
+  }
   static void lane(T x, T& r) {
-    const T size = std::fabs(x);
-    if (size < infinity<T>)
-      r = T(bessel_j<0, Working<T>>(size, far_angle(size)));
+    if (std::isnan(x))
+      r = n == 0 && !is_float<T> ? std::fabs(x) : x;
+    else  // Half of the smallest float is +0 for either sign.
+      r = n == 1 && std::isinf(x) ? std::copysign(T(0), x) : 0;
+  }
+
+ private:
+  QOR_INLINE static auto is_smallest(auto x) { return as<IntegerOf<T>>(abs(x)) == 1; }
+
+  // J0 is even, J1 odd.
+  QOR_INLINE static auto of_size(auto x, auto j) {
+    const auto signed_as_x = [=](auto r) QOR_INLINE_LAMBDA { return n == 1 ? r ^ sign_of(x) : r; };
+    if constexpr (is_float<T>)
+      return signed_as_x(narrow(j(widen(abs(x)))));
     else
-      r = size == infinity<T> ? 0 : is_float<T> ? x : size;
+      return signed_as_x(j(abs(x)));
   }
 };
 
-// For x >= 0.
-template <class T>
-T positive_j1(T x) {
-  if (x < T(0x1p-30)) return x / 2;
-  return x < infinity<T> ? T(bessel_j<1, Working<T>>(x, far_angle(x))) : 0;
+// One element that is a number, for the orders 0 and 1 of Jn.
+template <int n, class T>
+T one_j(T x) {
+  Vec<T> r;
+  auto left = J<T, n>::vector(Vec<T>(x), r);
+  if (any(left)) left = J<T, n>::wide(left, Vec<T>(x), r);
+  T result = r.v[0][0];
+  if (any(left)) J<T, n>::lane(x, result);
+  return result;
 }
-
-template <class T>
-struct J1 : ExtendedPrecision, Kernel<T> {
-  static constexpr float ulp = is_float<T> ? 0.501 : 0.69;
-  static constexpr double worst = -0x1.5bef67a87d96p+2;
-
-  static void lane(T x, T& r) {
-    r = std::isnan(x) ? x : std::copysign(1, x) * positive_j1(std::fabs(x));
-    // Half of the smallest float is +0 for either sign.
-    if (is_float<T> && x != 0 && std::fabs(x) < T(0x1p-148)) r = 0;
-  }
-};
 
 // J of order n >= 2 for x > 0.
 template <class W>
@@ -86,9 +107,9 @@ struct Jn : ExtendedPrecision, Kernel<T> {
       r = opposite && !is_float<T> ? -T(0) : T(0);
     } else {
       if (order.size == 0)
-        J0<T>::lane(size, r);
+        r = one_j<0>(size);
       else if (order.size == 1)
-        r = positive_j1(size);
+        r = one_j<1>(size);
       else
         r = size == 0 ? 0 : T(higher_j<Working<T>>(order.size, size));
       if (opposite) r = -r;
@@ -100,9 +121,13 @@ struct Jn : ExtendedPrecision, Kernel<T> {
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_UNARY(sJ0, la_ha_ep, J0<float>)
-QOR_UNARY(dJ0, la_ha_ep, J0<double>)
-QOR_UNARY(sJ1, la_ha_ep, J1<float>)
-QOR_UNARY(dJ1, la_ha_ep, J1<double>)
+using SingleJ0 = J<float, 0>;
+using DoubleJ0 = J<double, 0>;
+using SingleJ1 = J<float, 1>;
+using DoubleJ1 = J<double, 1>;
+QOR_UNARY(sJ0, la_ha_ep, SingleJ0)
+QOR_UNARY(dJ0, la_ha_ep, DoubleJ0)
+QOR_UNARY(sJ1, la_ha_ep, SingleJ1)
+QOR_UNARY(dJ1, la_ha_ep, DoubleJ1)
 QOR_SCALAR(sJn, la_ha_ep, Jn<float>)
 QOR_SCALAR(dJn, la_ha_ep, Jn<double>)

@@ -1,5 +1,6 @@
 // The logarithm of the gamma function's size, ln|Gamma(x)|.
 #include "vm/kernels/shared/ext_log.hpp"
+#include "vm/kernels/special/cells.hpp"
 #include "vm/kernels/special/gamma.hpp"
 
 namespace qor::vm {
@@ -20,11 +21,21 @@ W natural_log(X x) {
   return ln_positive<W>(near) + double(x - near) / near;
 }
 
-// For x >= 0.8, a double or a W. Stirling's series from 512 on.
+// The cell of x in [1/16, 2^20): x rounded to four binary digits.
+constexpr double cells_begin = 0x1p-4, cells_end = 0x1p20;
+QOR_INLINE auto cell_of(auto bits) {
+  return (bits - (std::bit_cast<std::int64_t>(cells_begin) - (std::int64_t(1) << 48))) >> 49;
+}
+
+// For x >= 1/16, a double or a W. Stirling's series behind the cells.
 template <class W, class X>
 W log_gamma_upper(X x) {
-  if (x < 512) return by_pieces<W>(tables::log_gamma_begins, tables::log_gamma, x);
-  const double s = 1 / double(x);
+  const double near = double(x);
+  if (near < cells_end) {
+    const auto& row = tables::log_gamma[cell_of(std::bit_cast<std::int64_t>(near))];
+    return row_value<2>(row, double(x - row[0]), W(x) - row[0]);
+  }
+  const double s = 1 / near;
   constexpr W half_log_two_pi = 0.918938533204672741780329736405617639861L;
   return ((x - W(0.5)) * natural_log<W>(x) - x) + (half_log_two_pi + s * (1 / 12. - s * s / 360));
 }
@@ -32,7 +43,7 @@ W log_gamma_upper(X x) {
 // For x that is no pole.
 template <class W>
 W log_gamma(double x) {
-  if (x >= 0.8) return log_gamma_upper<W>(x);
+  if (x >= cells_begin) return log_gamma_upper<W>(x);
   // Not x > 0, which a subnormal number may fail.
   if (!std::signbit(x)) return log_gamma_upper<W>(1 + W(x)) - natural_log<W>(x);
   if (x < -17) return -natural_log<W>(sine_over_pi<W>(x)) - log_gamma_upper<W>(1 - W(x));
@@ -46,8 +57,22 @@ W log_gamma(double x) {
 }
 
 template <class T>
-struct LGamma : ExtendedPrecision, Kernel<T> {
+struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.6;
+
+  QOR_INLINE static auto unusual(auto x) { return outside(x, T(cells_begin), T(cells_end)); }
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto in_cells = [](auto x) QOR_INLINE_LAMBDA {
+      const auto within = min(max(x, cells_begin), 0x1.fffffp19);
+      return by_cells<T, 2>(tables::log_gamma, cell_of(as<std::int64_t>(within)), within);
+    };
+    if constexpr (sizeof(T) == 4)
+      r = narrow(in_cells(widen(x)));
+    else
+      r = in_cells(x);
+    return unusual(x);
+  }
+  static auto wide(auto flagged, auto, auto&) { return flagged; }
 
   static int lane(T x, T& r) {
     if (!(std::fabs(x) < infinity<T>)) {

@@ -1,4 +1,4 @@
-// What the special functions share. Each is computed element by element: a float's in double, a double's in extended
+// What the special functions share that are computed element by element: a float's in double, a double's in extended
 // precision. This working format is W below.
 #pragma once
 #include <cmath>
@@ -23,15 +23,12 @@ struct ExtendedPrecision {
 template <int exact, class W, std::size_t width>
 QOR_INLINE W row_value(const double (&row)[width], double near, W z) {
   constexpr int first = 2 + 2 * exact, pairs = (int(width) - first) / 2;
-  static_assert(exact % 2 == 0 && pairs % 2 == 0);
+  static_assert(exact % 2 == 0 && width % 2 == 0);
   const auto pair = [&](int i) { return Vec<double>(load(row + first + 2 * i)); };
   const double near2 = near * near;
-  Vec<double> low = pair(pairs - 2), high = pair(pairs - 1);
-  repeat<pairs / 2 - 1>([&](auto i) {
-    low = low * (near2 * near2) + pair(pairs - 4 - 2 * i);
-    high = high * (near2 * near2) + pair(pairs - 3 - 2 * i);
-  });
-  const Vec<double> sum = low + high * near2;
+  Vec<double> ahead = pair(pairs - 1), sum = pair(pairs - 2);
+  repeat<pairs - 2>([&](auto i) { ahead = std::exchange(sum, ahead * (near2 * near2) + pair(pairs - 3 - i)); });
+  sum += ahead * near2;
 
   W value = sum.v[0][0] + near * sum.v[0][1];
   const W z2 = z * z;
@@ -43,14 +40,14 @@ QOR_INLINE W row_value(const double (&row)[width], double near, W z) {
   return value;
 }
 
-// The value at x of a function that a table gives by pieces of the positive axis. x is a double or a W.
-template <class W, std::size_t size, std::size_t pieces, std::size_t width, class X>
-QOR_INLINE W by_pieces(const double (&begins)[size], const double (&rows)[pieces][width], X x) {
+// The value at x of a function that a table gives by pieces of the positive axis.
+template <class W, std::size_t size, std::size_t pieces, std::size_t width>
+QOR_INLINE W by_pieces(const double (&begins)[size], const double (&rows)[pieces][width], double x) {
   Vec<std::int64_t> begun = 0;
 #pragma GCC unroll 16
-  for (std::size_t i = 0; i < size; i += 2) begun -= Vec<double>(double(x)) >= Vec<double>(load(begins + i));
+  for (std::size_t i = 0; i < size; i += 2) begun -= Vec<double>(x) >= Vec<double>(load(begins + i));
   const auto& row = rows[begun.v[0][0] + begun.v[0][1] - 1];
-  return row_value<4>(row, double((x - row[0]) - row[1]), (W(x) - row[0]) - row[1]);
+  return row_value<4>(row, (x - row[0]) - row[1], (W(x) - row[0]) - row[1]);
 }
 
 // c[0] + c[1] x + ...
