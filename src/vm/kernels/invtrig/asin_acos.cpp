@@ -3,34 +3,32 @@
 // Near zero by the series asin s = s + s q(s^2). From |x| = 1/2 on by half the angle, with t = (1 - |x|) / 2:
 // asin |x| = pi/2 - 2 asin sqrt(t) and acos |x| = 2 asin sqrt(t).
 #include "vm/frame/kernel.hpp"
-#include "vm/kernels/shared/everywhere.hpp"
+#include "vm/kernels/shared/double_double.hpp"
 
 namespace qor::vm {
 namespace {
 
-// What the precisions differ in. A head has so few bits that its products with estimates and heads of 1/pi are exact.
+// The series and roots of a precision. A head has so few bits that its products with estimates and heads of 1/pi are
+// exact.
 template <class T>
-struct Precision;
+struct Pieces;
 
 template <>
-struct Precision<float> {
+struct Pieces<float> {
   static constexpr float half_pi = 0x1.921fb6p0f, half_pi_low = -0x1.777a5cp-25f;
   // 1/pi as a head, and as a rest that the series in half turns begins with.
   static constexpr float inverse_pi = 0x1.46p-2f, inverse_pi_sine = -4.94902561e-05f,
                          inverse_pi_cosine = inverse_pi_sine;
 
   QOR_INLINE static auto head(auto x) { return as<float>(as<std::uint32_t>(x) & 0xFFFFE000); }
-  // 1/sqrt(t) to 12 bits, but 0 for t = 0. The corrections below reach up to a relative error of 1.7 * 2^-12.
-  QOR_INLINE static auto inverse_root(auto t) {
-    return as<float>(as<std::uint32_t>(rsqrt_estimate(t)) & 0xFFFFF000 & as<std::uint32_t>(t >= 0x1p-32f));
+  // 1/sqrt(t) to 12 bits. The corrections below reach up to a relative error of 1.7 * 2^-12.
+  QOR_INLINE static auto inverse_root(auto t) { return without_last<12>(rsqrt_estimate(t)); }
+  QOR_INLINE static auto defect(auto minus_root, auto low, auto r) {
+    const auto high = head(minus_root);
+    return ((high * r + 2.0f) + low * r) + (minus_root - high) * r;
   }
-  // 2 (t r^2 - 1)
-  QOR_INLINE static auto defect(auto root, auto low, auto r) {
-    const auto high = head(root);
-    return ((high * r - 2.0f) + low * r) + (root - high) * r;
-  }
-  // e correction(e) ~ 1 - 1/sqrt(1 + e/2), |e| <= 0.0017, error 2^-32
-  QOR_INLINE static auto correction(auto e) { return 0.25000003f - e * 0.0937500298f; }
+  // e correction(e) ~ 1/sqrt(1 - e/2) - 1, |e| <= 0.0017, error 2^-32
+  QOR_INLINE static auto correction(auto e) { return 0.25000003f + e * 0.0937500298f; }
   // s + s series(s^2) ~ asin(s), |s| <= 1/2, relative error 2^-26
   QOR_INLINE static auto series(auto y) {
     return series(y, 0.166667923f, 0.0749436766f, 0.0455576926f, 0.0238239374f, 0.0426903032f);
@@ -47,24 +45,18 @@ struct Precision<float> {
 };
 
 template <>
-struct Precision<double> {
+struct Pieces<double> {
   static constexpr double half_pi = 0x1.921fb54442d18p0, half_pi_low = 0x1.1a62633145c07p-54;
   static constexpr double inverse_pi = 0x1.45f307p-2, inverse_pi_sine = -2.0598845603958264e-09,
                           inverse_pi_cosine = -2.0598845557518669e-09;
 
   QOR_INLINE static auto head(auto x) { return as<double>(as<std::uint64_t>(x) & 0xFFFFFFFFFC000000); }
-  // 1/sqrt(t) to 13 bits, but 0 for t = 0.
-  QOR_INLINE static auto inverse_root(auto t) {
-    return as<double>(as<std::uint64_t>(estimate(t)) & 0xFFFFFF0000000000);
-  }
-  QOR_INLINE static auto estimate(auto t) {
-    const auto r = t.map([](auto x) { return _mm_cvtps_pd(_mm_rsqrt_ps(_mm_cvtpd_ps(x))); }, t);
-    return r & as<double>(t >= 0x1p-255);
-  }
-  QOR_INLINE static auto defect(auto root, auto low, auto r) { return (root * r - 2.0) + low * r; }
-  // e correction(e) ~ 1 - 1/sqrt(1 + e/2), |e| <= 0.0017, error 2^-54
+  // 1/sqrt(t) to 13 bits
+  QOR_INLINE static auto inverse_root(auto t) { return without_last<40>(rsqrt_estimate(t)); }
+  QOR_INLINE static auto defect(auto minus_root, auto low, auto r) { return (minus_root * r + 2.0) + low * r; }
+  // e correction(e) ~ 1/sqrt(1 - e/2) - 1, |e| <= 0.0017, error 2^-54
   QOR_INLINE static auto correction(auto e) {
-    return polynomial(e, 0.24999999999999725, -0.09374999999999499, 0.039062512973409326, -0.017089852669219818);
+    return polynomial(e, 0.24999999999999725, 0.09374999999999499, 0.039062512973409326, 0.017089852669219818);
   }
   // s + s series(s^2) ~ asin(s), |s| <= 1/2, relative error 2^-54
   QOR_INLINE static auto series(auto y) {
@@ -88,37 +80,36 @@ struct Precision<double> {
   }
 };
 
-// x in [-1, 1] made small.
+// The angle of x in [-1, 1], or from |x| = 1/2 on half of it, by its sine.
 template <class T, int N>
-struct Reduced {
+struct HalfAngle {
   using V = Vec<T, N>;
-  V size, t;              // |x| and (1 - |x|) / 2
+  V size, minus_2t;       // |x| and |x| - 1
   typename V::Mask near;  // |x| < 1/2
-  V square;               // of the sine that remains: x^2 near zero, else t
+  V t, square;            // square of the sine: x^2 near zero, else t
 
-  QOR_INLINE explicit Reduced(V x)
-      : size(abs(x)), t(T(0.5) - size * T(0.5)), near(size < T(0.5)), square(min(x * x, t)) {}
+  QOR_INLINE explicit HalfAngle(V x)
+      : size(abs(x)), minus_2t(size - T(1)), near(size < T(0.5)), t(minus_2t * T(-0.5)), square(min(x * x, t)) {}
 
-  // 2 sqrt(t) = root - rest, where not near zero.
-  struct Root {
-    V root, rest;
-  };
-  QOR_INLINE Root root() const {
-    using P = Precision<T>;
-    const V r = P::inverse_root(t), w = t + t, w_high = P::head(w), w_low = (w - w_high) * r;
-    const V root = w_high * r, e = P::defect(root, w_low, r);
-    return {root, P::correction(e) * ((root + w_low) * e) - w_low};
+  // -2 sqrt(t) = high + low, where not near zero. Of other than ordinary x, t may be 0.
+  template <bool ordinary>
+  QOR_INLINE Pair<V> minus_root() const {
+    using P = Pieces<T>;
+    const V r = P::inverse_root(ordinary ? t : max(t, T(0x1p-60))), head = P::head(minus_2t),
+            rest = (minus_2t - head) * r;
+    const V high = head * r, e = P::defect(high, rest, r);  // 2 (1 - t r^2)
+    return {high, P::correction(e) * ((high + rest) * e) + rest};
   }
-  // What the arc cosine starts from: a right angle near zero, two for negative x, none for positive.
+  // What the arc cosine starts from: a right angle near zero, else two for negative x and none for positive.
   QOR_INLINE V start(V x, T right_angle) const {
-    return select(near, V(right_angle), as<T>(x < T(0)) & V(2 * right_angle));
+    return V(right_angle) - zero_where(near, change_sign(V(right_angle), x));
   }
 };
 template <class T, int N>
-Reduced(Vec<T, N>) -> Reduced<T, N>;
+HalfAngle(Vec<T, N>) -> HalfAngle<T, N>;
 
 template <class T>
-struct Arc : Kernel<T> {
+struct Domain : Kernel<T> {
   // The vector's values serve the ends of [-1, 1] too. NaNs keep their bits, which in a sum of two depend on their
   // order.
   static int lane(T x, T& r) {
@@ -126,111 +117,122 @@ struct Arc : Kernel<T> {
     r = no_number ? x + x : (x - x) / (x - x);
     return no_number ? ZEM_OK : ZEM_DOMAIN;
   }
-  QOR_INLINE static auto outside(auto x) { return above(abs(x), T(1)); }
-  // Whether all are so small that the first term of each series is the result. In floats their squares would be
-  // subnormal, which takes the processor long.
-  QOR_INLINE static bool all_tiny(auto x) {
-    return everywhere(x, [](auto some) { return abs(some) < (sizeof(T) == 4 ? T(0x1p-30) : T(0x1p-60)); });
+  QOR_INLINE static auto invalid(auto x) { return above(abs(x), T(1)); }
+};
+
+// Function::formula<ordinary>(x) serves sizes from the least to below 1, which is all that most arrays hold, and
+// formula<false> the others too.
+template <class Function>
+struct Arc : Domain<typename Function::T>, Function {
+  using T = typename Function::T;
+  // Below, the first term of each series is the result. In floats the squares would be subnormal, which takes the
+  // processor long.
+  static constexpr T least = sizeof(T) == 4 ? T(0x1p-30) : T(0x1p-60);
+
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    if (!any(outside(abs(x), least, 1))) [[likely]] {
+      r = Function::template formula<true>(x);
+      return decltype(x == x)(0);
+    }
+    if (!any(abs(x) >= least))
+      r = Function::tiny(x);
+    else
+      r = Function::template formula<false>(x);
+    return Domain<T>::invalid(x);
   }
 };
 
-template <class T>
-struct Asin : Arc<T> {
+template <class Number>
+struct Asin {
+  using T = Number;
+  using P = Pieces<T>;
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.9f;
   static constexpr double worst = sizeof(T) == 4 ? -0x1.0c2478p-1 : 0x1.000dfc0f0405ap-1;
 
-  QOR_INLINE static auto vector(auto x, auto& r) {
-    using P = Precision<T>;
-    if (sizeof(T) == 4 && Arc<T>::all_tiny(x)) {
-      r = (x + x) * T(0.5);  // zero for a subnormal number that counts as zero
-      return Arc<T>::outside(x);
-    }
-    const Reduced s(x);
-    const auto [root, rest] = s.root();
-    const auto high = P::half_pi - root;
-    const auto low = ((P::half_pi - high) - root) + (rest + P::half_pi_low);
-    const auto v = select(s.near, s.size, rest - root);
-    r = change_sign((v * P::series(s.square) + zero_where(s.near, low)) + select(s.near, s.size, high), x);
-    return Arc<T>::outside(x);
+  template <bool ordinary>
+  QOR_INLINE static auto formula(auto x) {
+    const HalfAngle s(x);
+    const auto [root, rest] = s.template minus_root<ordinary>();
+    const auto high = P::half_pi + root;
+    const auto low = ((P::half_pi - high) + root) + (rest + P::half_pi_low);
+    const auto v = select(s.near, s.size, rest + root);
+    return change_sign((v * P::series(s.square) + zero_where(s.near, low)) + select(s.near, s.size, high), x);
   }
+  // Zero for a subnormal number that counts as zero.
+  QOR_INLINE static auto tiny(auto x) { return (x + x) * T(0.5); }
 };
 
-template <class T>
-struct Acos : Arc<T> {
+template <class Number>
+struct Acos {
+  using T = Number;
+  using P = Pieces<T>;
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.85f;
   static constexpr double worst = sizeof(T) == 4 ? -0x1.0fdbdep-1 : 0x1.362ee3ae0da18p-1;
 
-  QOR_INLINE static auto vector(auto x, auto& r) {
-    using P = Precision<T>;
-    if (sizeof(T) == 4 && Arc<T>::all_tiny(x)) {
-      r = P::half_pi;
-      return Arc<T>::outside(x);
-    }
-    const Reduced s(x);
-    const auto [root, far_rest] = s.root();
-    const auto v = select(s.near, -s.size, root), rest = zero_where(s.near, far_rest);
-    const auto low = change_sign(s.start(x, P::half_pi_low), x) - rest;
-    r = change_sign(((v - rest) * P::series(s.square) + low) + v, x) + s.start(x, P::half_pi);
-    return Arc<T>::outside(x);
+  template <bool ordinary>
+  QOR_INLINE static auto formula(auto x) {
+    const HalfAngle s(x);
+    const auto [root, far_rest] = s.template minus_root<ordinary>();
+    const auto v = select(s.near, s.size, root), rest = zero_where(s.near, far_rest);
+    const auto low = rest - change_sign(s.start(x, P::half_pi_low), x);
+    return s.start(x, P::half_pi) - change_sign(((v + rest) * P::series(s.square) + low) + v, x);
   }
+  QOR_INLINE static auto tiny(auto x) { return decltype(x)(P::half_pi); }
 };
 
 // The leading products with 1/pi are exact. Small arguments are scaled up, so that a subnormal result is rounded once.
-template <class T>
-struct Asinpi : Arc<T> {
+template <class Number>
+struct Asinpi {
+  using T = Number;
+  using P = Pieces<T>;
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 1.0f;
   static constexpr double worst = sizeof(T) == 4 ? 0x1.7f0a26p-125 : 0x1.000a99254737dp-1;
 
-  QOR_INLINE static auto vector(auto x, auto& r) {
-    using P = Precision<T>;
-    if (Arc<T>::all_tiny(x)) {
-      const auto v = abs(x) * T(0x1p64), v_high = P::head(v);
-      const auto value = (v * P::inverse_pi_sine + (v - v_high) * P::inverse_pi) + v_high * P::inverse_pi;
-      r = change_sign(value * T(0x1p-64), x);
-      return Arc<T>::outside(x);
-    }
-    const Reduced s(x);
-    const auto [root, rest] = s.root();
-    const auto v = select(s.near, s.size * T(0x1p64), root), v_high = P::head(v);
-    const auto product = v_high * P::inverse_pi, product_low = (v - v_high) * P::inverse_pi;
-    const auto high = T(0.5) - product;
-    const auto low = rest * P::inverse_pi + (((T(0.5) - high) - product) - product_low);
+  template <bool ordinary>
+  QOR_INLINE static auto formula(auto x) {
+    const HalfAngle s(x);
+    const auto [root, far_rest] = s.template minus_root<ordinary>();
+    const auto v = select(s.near, ordinary ? s.size : s.size * T(0x1p64), root), rest = zero_where(s.near, far_rest);
+    const auto v_high = P::head(v), product = v_high * P::inverse_pi;
+    const auto start = zero_where(s.near, decltype(x)(T(0.5))), high = start + product;
+    const auto low = rest * P::inverse_pi + (((start - high) + product) + (v - v_high) * P::inverse_pi);
     const auto series = P::series_in_half_turns(s.square) + P::inverse_pi_sine;
-    const auto value =
-        (select(s.near, v, rest - v) * series + select(s.near, product_low, low)) + select(s.near, product, high);
-    r = change_sign(value * select(s.near, decltype(x)(T(0x1p-64)), T(1)), x);
-    return Arc<T>::outside(x);
+    const auto value = ((rest + v) * series + low) + high;
+    return change_sign(ordinary ? value : value * select(s.near, decltype(x)(T(0x1p-64)), T(1)), x);
+  }
+  QOR_INLINE static auto tiny(auto x) {
+    const auto v = abs(x) * T(0x1p64), v_high = P::head(v);
+    const auto value = (v * P::inverse_pi_sine + (v - v_high) * P::inverse_pi) + v_high * P::inverse_pi;
+    return change_sign(value * T(0x1p-64), x);
   }
 };
 
-template <class T>
-struct Acospi : Arc<T> {
+template <class Number>
+struct Acospi {
+  using T = Number;
+  using P = Pieces<T>;
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.85f;
   static constexpr double worst = sizeof(T) == 4 ? 0x1.f66794p-2 : 0x1.fffe4dd980a53p-2;
 
-  QOR_INLINE static auto vector(auto x, auto& r) {
-    using P = Precision<T>;
-    if (Arc<T>::all_tiny(x)) {
-      r = T(0.5);
-      return Arc<T>::outside(x);
-    }
-    const Reduced s(x);
-    const auto [root, far_rest] = s.root();
-    const auto v = select(s.near, -s.size, root), v_high = P::head(v), rest = zero_where(s.near, far_rest);
+  template <bool ordinary>
+  QOR_INLINE static auto formula(auto x) {
+    const HalfAngle s(x);
+    const auto [root, far_rest] = s.template minus_root<ordinary>();
+    const auto v = select(s.near, s.size, root), v_high = P::head(v), rest = zero_where(s.near, far_rest);
     const auto series = P::series_in_half_turns(s.square) + P::inverse_pi_cosine;
     const auto value =
-        ((v - rest) * series - (rest * P::inverse_pi - (v - v_high) * P::inverse_pi)) + v_high * P::inverse_pi;
-    r = change_sign(value, x) + s.start(x, T(0.5));
-    return Arc<T>::outside(x);
+        ((v + rest) * series + (rest * P::inverse_pi + (v - v_high) * P::inverse_pi)) + v_high * P::inverse_pi;
+    return s.start(x, T(0.5)) - change_sign(value, x);
   }
+  QOR_INLINE static auto tiny(auto x) { return decltype(x)(T(0.5)); }
 };
 
 // The faster levels: one sum without low parts.
 struct FastDouble {
   using T = double;
   QOR_INLINE static auto root(auto t) {
-    const auto r = Precision<double>::estimate(t), h = (t + t) * r, e = r * h - 2.0;
-    // The first terms of Precision<double>::correction.
+    const auto r = rsqrt_estimate(max(t, 0x1p-100)), h = (t + t) * r, e = r * h - 2.0;
+    // The first terms of Pieces<double>::correction, whose e has the other sign.
     return h - (0.24999999999999725 - 0.09374999999999499 * e) * (h * e);
   }
   // s + s series(s^2) ~ asin(s), |s| <= 1/2, relative error 2^-30
@@ -248,7 +250,7 @@ struct FastFloat {
     const auto half = sqrt(t);
     return half + half;
   }
-  QOR_INLINE static auto series(auto y) { return Precision<float>::series(y); }
+  QOR_INLINE static auto series(auto y) { return Pieces<float>::series(y); }
 };
 struct FastestFloat : FastFloat {
   // s + s series(s^2) ~ asin(s), |s| <= 1/2, relative error 2^-14
@@ -256,26 +258,26 @@ struct FastestFloat : FastFloat {
 };
 
 template <class Level>
-struct FastAsin : Arc<typename Level::T> {
+struct FastAsin : Domain<typename Level::T> {
   using T = typename Level::T;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const Reduced s(x);
+    const HalfAngle s(x);
     const auto v = select(s.near, s.size, Level::root(s.t)), asin = Level::series(s.square) * v + v;
-    r = change_sign(select(s.near, asin, Precision<T>::half_pi - asin), x);
-    return Arc<T>::outside(x);
+    r = change_sign(select(s.near, asin, Pieces<T>::half_pi - asin), x);
+    return Domain<T>::invalid(x);
   }
 };
 
 template <class Level>
-struct FastAcos : Arc<typename Level::T> {
+struct FastAcos : Domain<typename Level::T> {
   using T = typename Level::T;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const Reduced s(x);
+    const HalfAngle s(x);
     const auto v = select(s.near, -s.size, Level::root(s.t));
-    r = change_sign(Level::series(s.square) * v + v, x) + s.start(x, Precision<T>::half_pi);
-    return Arc<T>::outside(x);
+    r = change_sign(Level::series(s.square) * v + v, x) + s.start(x, Pieces<T>::half_pi);
+    return Domain<T>::invalid(x);
   }
 };
 
@@ -302,16 +304,16 @@ struct AcosFloatFast : FastAcos<FastestFloat> {
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_UNARY(dAsin, la_ha, Asin<double>)
+QOR_UNARY(dAsin, la_ha, Arc<Asin<double>>)
 QOR_UNARY(dAsin, ep, AsinDoubleFast)
-QOR_UNARY(sAsin, ha, Asin<float>)
+QOR_UNARY(sAsin, ha, Arc<Asin<float>>)
 QOR_UNARY(sAsin, la_ep, AsinFloatFast)
-QOR_UNARY(dAcos, la_ha, Acos<double>)
+QOR_UNARY(dAcos, la_ha, Arc<Acos<double>>)
 QOR_UNARY(dAcos, ep, AcosDoubleFast)
-QOR_UNARY(sAcos, ha, Acos<float>)
+QOR_UNARY(sAcos, ha, Arc<Acos<float>>)
 QOR_UNARY(sAcos, la, AcosFloatLow)
 QOR_UNARY(sAcos, ep, AcosFloatFast)
-QOR_UNARY(dAsinpi, la_ha_ep, Asinpi<double>)
-QOR_UNARY(sAsinpi, la_ha_ep, Asinpi<float>)
-QOR_UNARY(dAcospi, la_ha_ep, Acospi<double>)
-QOR_UNARY(sAcospi, la_ha_ep, Acospi<float>)
+QOR_UNARY(dAsinpi, la_ha_ep, Arc<Asinpi<double>>)
+QOR_UNARY(sAsinpi, la_ha_ep, Arc<Asinpi<float>>)
+QOR_UNARY(dAcospi, la_ha_ep, Arc<Acospi<double>>)
+QOR_UNARY(sAcospi, la_ha_ep, Arc<Acospi<float>>)
