@@ -62,10 +62,10 @@ struct Data {
                                  DfResultsByFunction, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                                  nullptr, threads);
   }
-  double plain_value(double site) const {
-    const auto piece = std::clamp<std::int64_t>(std::upper_bound(x.begin(), x.end(), site) - x.begin() - 1, 0, nx - 2);
-    return polynomial(&c[4 * piece], site - x[piece]);
+  std::int64_t piece(double site) const {
+    return std::clamp<std::int64_t>(std::upper_bound(x.begin(), x.end(), site) - x.begin() - 1, 0, nx - 2);
   }
+  double plain_value(double site) const { return polynomial(&c[4 * piece(site)], site - x[piece(site)]); }
   static double polynomial(const double* c, double t) { return ((c[3] * t + c[2]) * t + c[1]) * t + c[0]; }
 };
 
@@ -140,6 +140,37 @@ void add_interpolation() {
     });
     add_benchmark(row + "/one a call", count, [=] {
       for (int i = 0; i < count; ++i) data->interpolate(i, 1);
+    });
+  }
+}
+
+// Values and slopes of several functions, nested by function and by site.
+void add_several_functions() {
+  constexpr int nx = 100, count = 10000;
+  for (const int ny : {3, 20}) {
+    const int results = 2 * ny * count;
+    const auto data = std::make_shared<Data>(nx, count, DfPartitionAny, ny);
+    data->r.resize(results);
+    const std::string row = "values and slopes of " + std::to_string(ny);
+    for (const auto& [name, layout] : {std::pair{"by function", DfResultsByFunction}, {"by site", DfResultsBySite}}) {
+      add_benchmark(row + "/" + name, results, [=] {
+        const std::int64_t orders[] = {1, 1};
+        qor_df_kernel_dDFInterpolate1D(data->task, DfRequestValues, 0, count, data->sites.data(), 0, 2, orders, nullptr,
+                                       data->r.data(), layout, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                       nullptr, nullptr, nullptr, nullptr);
+      });
+    }
+    add_benchmark(row + "/plain loop", results, [=] {
+      double* r = data->r.data();
+      for (const double site : data->sites) {
+        const std::int64_t piece = data->piece(site);
+        const double t = site - data->x[piece];
+        for (int j = 0; j < ny; ++j) {
+          const double* c = &data->c[4 * (j * (nx - 1) + piece)];
+          *r++ = Data::polynomial(c, t);
+          *r++ = (3 * c[3] * t + 2 * c[2]) * t + c[1];
+        }
+      }
     });
   }
 }
@@ -287,6 +318,10 @@ int main(int argc, char** argv) {
        {"ns/site",
         {"uniform", "plain uniform", "any", "plain any", "one a call"},
         {{"uniform", "plain uniform"}, {"any", "plain any"}}}},
+      {add_several_functions,
+       {"ns/result",
+        {"by function", "by site", "plain loop"},
+        {{"by function", "plain loop"}, {"by site", "plain loop"}}}},
       {add_integrals, {"ns/pair", {"library", "plain loop"}, {{"library", "plain loop"}}}},
       {add_constructions,
        {"ns/point",
