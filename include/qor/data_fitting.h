@@ -21,8 +21,8 @@
      2.25: value 5.0625, slope 4.5000
 
    A task keeps the caller's arrays by address and copies none of them. Functions beginning with qor_df_kernel_d work on
-   tasks of doubles, those with qor_df_kernel_s on tasks of floats. Every function returns a status. Those that take a
-   threading table (the last NULL above) also take qor_serv_threader_table(). */
+   tasks of doubles, those with qor_df_kernel_s on tasks of floats. Every function returns a status. Arguments `method`
+   and `format` are 0, and a threading table (the last NULL above) may be that of qor_serv_threader_table(). */
 #ifndef QOR_DATA_FITTING_H
 #define QOR_DATA_FITTING_H
 #include <qor/threader.h>
@@ -145,7 +145,7 @@ enum DfField {
   DfFieldInternalType = 20,
   DfFieldBoundaryType = 21,
   DfFieldCoefficientStorage = 22,
-  DfFieldCheckFlag = 23
+  DfFieldCheckFlag = 23 /* 0 or 1, which changes nothing */
 };
 int32_t qor_df_kernel_iEditVal(DfTask* task, int64_t field, int64_t value);
 int32_t qor_df_kernel_iQueryVal(DfTask* task, int64_t field, void* value);
@@ -180,7 +180,7 @@ enum DfSiteHint {
 
 /* Finds the cell of every site: 0 left of the partition, i from point i-1 on and before point i, nx right of it; the
    last point itself lies in cell nx-1. Cells have the task's integer width. A data hint of at least 5 numbers, with 1
-   as its second, names in its fifth the cell around which the sites gather. Method is not read. */
+   as its second, names in its fifth the cell around which the sites gather. */
 int32_t qor_df_kernel_dDFSearch1D(DfTask* task, int64_t method, int64_t nsite, const double* site, int64_t site_hint,
                                   const double* data_hint, void* cell, dDfSearchCallback search_cb, void* search_params,
                                   const ThreaderTable* threading);
@@ -215,7 +215,7 @@ QOR_DF_SEARCH_METHODS(QOR_DF_SEARCH_FORMS, double, d)
 QOR_DF_SEARCH_METHODS(QOR_DF_SEARCH_FORMS, float, s)
 
 /* Constructions: they write the coefficients of every function, interval after interval, lowest power first, in powers
-   of the distance from the interval's left end. The format word is not read, and method is 0.
+   of the distance from the interval's left end.
 
      construction    order   points   boundary type                  internal conditions
      Linear          2       2        any                            none
@@ -288,8 +288,7 @@ typedef int32_t (*sDfInterpCallBack)(const int64_t* n, const int64_t* cell, cons
                                      void* reserved);
 
 /* Values and derivatives at sites; dorder[k] is 1 for each order k that is wanted (none: the value). Sites outside the
-   partition continue the first or the last piece. Cells, and dorder, have the task's integer width. Method is not read.
- */
+   partition continue the first or the last piece. Cells, and dorder, have the task's integer width. */
 int32_t qor_df_kernel_dDFInterpolate1D(DfTask* task, int64_t request, int64_t method, int64_t nsite, const double* site,
                                        int64_t site_hint, int64_t ndorder, const void* dorder, const double* data_hint,
                                        double* r, int64_t result_hint, void* cell, dDfInterpCallBack left_cb,
@@ -315,7 +314,7 @@ typedef int32_t (*sDfIntegCallBack)(const int64_t* n, const int64_t* left_cell, 
 /* Integrals between n pairs of limits, ordered or not. Result hints: DfResultsByFunction (function, pair) and
    DfResultsByOrder (pair, function; also 0). Site and data hints tell of each side's limits as for interpolation.
    Ranges over many intervals cost little for doubles; for floats only where both data hints name a peak, and the
-   stretch between the peaks serves all pairs. Method is not read. */
+   stretch between the peaks serves all pairs. */
 int32_t qor_df_kernel_dDFIntegrate1D(DfTask* task, int64_t method, int64_t nlim, const double* left, int64_t left_hint,
                                      const double* right, int64_t right_hint, const double* left_data_hint,
                                      const double* right_data_hint, double* r, int64_t result_hint,

@@ -17,8 +17,8 @@
      0.323833 0.651534
 
    One thread at a time may use a stream; for parallel work give each thread a stream of its own: a member of MT2203 or
-   WH, or a part of one sequence by leapfrog or skip-ahead. Functions return 0 or a negative status if nothing else is
-   said. */
+   WH, or a part of one sequence by leapfrog or skip-ahead. A call costs as much as ten to twenty of its numbers, so ask
+   for many. Functions return 0 or a negative status if nothing else is said. */
 #ifndef QOR_RANDOM_H
 #define QOR_RANDOM_H
 #include <stdint.h>
@@ -288,7 +288,7 @@ QOR_REAL_DISTRIBUTIONS(d, double)
 int32_t _kadiRngUniform(int32_t method, StreamState* stream, int32_t n, int32_t* r, int32_t a, int32_t b);
 /* n raw numbers of the generator, each of its WordSize bytes. */
 int32_t _kadiRngUniformBits(int32_t method, StreamState* stream, int32_t n, void* r);
-/* Words of random bits; RngErrorNoBits when the generator's numbers don't give any. */
+/* Words of random bits; RngErrorNoBits when the generator's numbers don't give any, or it is the caller's. */
 int32_t _kadiRngUniformBits32(int32_t method, StreamState* stream, int32_t n, uint32_t* r);
 int32_t _kadiRngUniformBits64(int32_t method, StreamState* stream, int32_t n, uint64_t* r);
 /* 1 with probability p. */

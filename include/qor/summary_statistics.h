@@ -34,7 +34,10 @@ extern "C" {
 #pragma GCC visibility push(default)
 
 /* Estimates. All that one function computes can be asked for together; it passes over those of the others and returns
-   0, as when Basic is asked for a minimum.
+   0, as when Basic is asked for a minimum. Functions that compute a single thing don't read them: 0 will do.
+
+   A NaN makes NaNs of all results that it takes part in; but minima and maxima pass over it, and what sorts takes it
+   for the greatest number.
 
    Basic also needs the arrays of what an estimate is made from, and fills them:
 
@@ -169,7 +172,8 @@ int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* integers);
 /* The functions of one precision: t is d or s, T double or float. In the editors of several parameters a null pointer
    leaves a parameter as it was. */
 #define QOR_DECLARE_SUMMARY_STATISTICS(t, T)                                                                           \
-  /* Weights and selection may be null. Without x, it and its count and storage can be set later. */                   \
+  /* Weights and selection may be null. Only the ratios of weights count, but for sums. The selection has a 1 for each \
+     variable that gets results, and 0 for the others. Without x, it and its count and storage can be set later. */    \
   int32_t __kad##t##SSNewTask(SSTask** task, const void* p, const void* n, const void* x_storage, const T* x,          \
                               const T* weights, const void* selection, uint32_t wide_integers);                        \
   int32_t __kad##t##SSEditTask(SSTask* task, int64_t parameter, const T* array);                                       \
@@ -201,7 +205,8 @@ int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* integers);
   /* Means, moments, sums, covariance, correlation, cross-products.                                                    \
      Data can come in batches: with two zeros at SSParAccWeights before the first one, each call goes on from what     \
      the last one left there and in the results. All batches must ask for the same estimates; those of the one-pass    \
-     method must ask for a central sum of order 3 or 4 together with the ones below it. */                             \
+     method must ask for a central sum of order 3 or 4 together with the ones below it. Choose a unit in which powers  \
+     of deviations don't leave the range of the type; without batches the shape is right in any. */                    \
   int32_t _kad##t##SSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 QOR_DECLARE_SUMMARY_STATISTICS(d, double)
 QOR_DECLARE_SUMMARY_STATISTICS(s, float)
@@ -284,7 +289,7 @@ int32_t _kadsSSMahDistance(SSTask* task, uint64_t estimates, uint64_t method, co
      Parameters: most rounds of the search (50); rounds of drawing for each imputation, L (30); the change at which the
                  search ends, with variances as 1 (0.001); imputations, m; missing values, k
      A: where the search begins. B: a prior: means, the observations that they are worth, degrees of freedom, scale.
-     C: receives the m * k values drawn. D: receives the m * L estimates.
+     C: receives the m * k values drawn. D: receives the m * L estimates. Only C or D must be given.
    An estimate is the p means and the upper triangle of the covariance, row by row. Method SSMethodMissing. */
 int32_t _kaddSSMissingValues(SSTask* task, uint64_t estimates, uint64_t method);
 int32_t _kadsSSMissingValues(SSTask* task, uint64_t estimates, uint64_t method);

@@ -1,5 +1,5 @@
-/* Threading functions of the caller. Statistics and data fitting take a table of them and run parallel work only through
-   it; without one, the calling thread does all.
+/* Threading functions of the caller. Statistics and data fitting take a table of them and run parallel work only
+   through it; without one, the calling thread does all.
 
      #include <qor/threader.h>
      #include <stdio.h>
@@ -29,8 +29,8 @@ extern "C" {
 typedef void (*ThreaderWorker)(int64_t item, int64_t thread, int64_t threads, void* context);
 
 typedef struct ThreaderTable {
-  /* Runs the worker for every item 0..items-1 on up to the number of threads given (0: as many as fit), and returns when
-     all have finished. Thread indices lie below that number, and every worker gets the number as it was given. */
+  /* Runs the worker for every item 0..items-1 on up to the number of threads given (0: as many as fit), and returns
+     when all have finished. Thread indices lie below that number, and every worker gets the number as it was given. */
   void (*threader_for)(int64_t items, int64_t threads, void* context, ThreaderWorker worker);
   /* The same, for workers that merge what they found through threader_critical. */
   void (*threader_for_with_critical)(int64_t items, int64_t threads, void* context, ThreaderWorker worker);
@@ -38,8 +38,7 @@ typedef struct ThreaderTable {
   void (*threader_for_each_thread)(int64_t threads, void* context, ThreaderWorker worker);
   /* Called by a worker with its own arguments: runs the function while no other such run goes on. */
   void (*threader_critical)(int64_t item, int64_t thread, int64_t threads, void* context, ThreaderWorker function);
-  /* How many threads a parallel run may use, at least 1. The last bits of statistics may depend on this number, but not
-     on which thread was faster. */
+  /* How many threads a parallel run may use, at least 1. */
   int64_t (*threader_get_num_threads_limit)(void);
 } ThreaderTable;
 
