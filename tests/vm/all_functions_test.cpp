@@ -1,6 +1,8 @@
 // What holds for every function of the list, whatever it computes: results don't depend on where an element stands, no
 // call touches more than its elements, and the caller's floating-point environment is the same afterwards.
 #include <fenv.h>
+#include <sys/mman.h>
+#include <unistd.h>
 #include <xmmintrin.h>
 
 #include <array>
@@ -35,6 +37,24 @@ bool same(T a, T b) {
     return test::same(a.real(), b.real()) && test::same(a.imag(), b.imag());
 }
 
+// Memory behind whose end nothing can be read.
+class Brink {
+ public:
+  Brink() { mprotect(pages_ + size_, size_, PROT_NONE); }
+  ~Brink() { munmap(pages_, 2 * size_); }
+  // The first n elements, moved there; one at least, since some functions take a single number.
+  template <class T>
+  const T* hold(const std::vector<T>& elements, int n) {
+    n = std::max(n, 1);
+    return std::copy_n(elements.begin(), n, reinterpret_cast<T*>(pages_ + size_) - n) - n;
+  }
+
+ private:
+  const std::size_t size_ = std::size_t(sysconf(_SC_PAGESIZE));
+  char* const pages_ =
+      static_cast<char*>(mmap(nullptr, 2 * size_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+};
+
 // Any function, called with two arguments and two results; it takes those that it has.
 template <class In, class Out>
 struct Function {
@@ -63,7 +83,8 @@ void behaves(const Function<In, Out>& f, int slot) {
   for (int n : {-1, 0, 1, 2, 3, 4, 5, 7, 8, 9, 16, 17, count - 1}) {
     std::array<Results, 2> r{Results(count, untouched), Results(count, untouched)};
     const std::vector<In> same_b(count, b[0]);
-    f.unit(slot, n, a.data(), same_b.data(), r[0].data(), r[1].data());
+    static Brink brink_a, brink_b;
+    f.unit(slot, n, brink_a.hold(a, n), brink_b.hold(same_b, n), r[0].data(), r[1].data());
     for (int i = 0; i < count; ++i) {
       for (int j = 0; j < f.results; ++j) expect(r[j], i, i < n ? alone[j][i] : untouched, "contiguous", i);
     }

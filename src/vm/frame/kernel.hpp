@@ -10,20 +10,23 @@
 //       r = 1.0 / x;
 //       return x == 0.0;
 //     }
-//     // Optional: computes flagged lanes by a longer formula, and returns the mask of those that remain.
-//     static auto wide(auto flagged, auto x, auto& r);
-//     // Optional: lanes that `vector` flags in any case. Registers full of them go to `wide` at once.
-//     static auto unusual(auto x);
 //     // Finishes one element; r holds what `vector` left. Returns its status (or nothing: it can't fail).
 //     static int lane(double, double&) { return ZEM_SINGULARITY; }
 //   };
-//   QOR_UNARY(dInv, la_ha_ep, Inverse)         // defines zem_dInv_la_ha_ep and zem_dInvI_la_ha_ep, named vdInv in
-//   reports
+//   QOR_UNARY(dInv, la_ha_ep, Inverse)         // defines zem_dInv_la_ha_ep and zem_dInvI_la_ha_ep; reports say "vdInv"
 //
 // x and r are Vec<In, N> and Vec<Out, N> for an N of the frame's choice, so `vector` is written for any N. Two
 // arguments or two results are two parameters each. A kernel without `vector` is computed element by element by `lane`.
 // Scalar arguments go to the kernel's constructor, and then `vector` and `lane` are ordinary members. Elements are
 // reported by name, in ascending order, each at most once.
+//
+// A kernel may also have
+//   wide(flagged, x, r)     computes flagged lanes by a longer formula, and returns the mask of those that remain
+//   unusual(x)              lanes that `vector` flags in any case: registers full of them go to `wide` at once
+//   registers               how many registers `vector` takes side by side, and
+//   wide_registers          the same for `wide`
+//   environment             of floating point, if it isn't the thread's mode that decides
+//   always_strided          true if the strided form doesn't enter the unit form for increments of 1
 #pragma once
 #include <qor/vector_math.h>
 
@@ -121,6 +124,21 @@ struct Name {
 
 namespace detail {
 
+template <class T, int N>
+QOR_INLINE T get(const Vec<T, N>& x, int lane) {
+  if constexpr (requires { x.re; })
+    return {get(x.re, lane), get(x.im, lane)};
+  else
+    return x.v[lane / Vec<T>::lanes][lane % Vec<T>::lanes];
+}
+template <class T, int N>
+QOR_INLINE void set(Vec<T, N>& x, int lane, std::type_identity_t<T> value) {
+  if constexpr (requires { x.re; })
+    set(x.re, lane, value.real()), set(x.im, lane, value.imag());
+  else
+    x.v[lane / Vec<T>::lanes][lane % Vec<T>::lanes] = value;
+}
+
 // An array whose elements lie `increment` apart: One for contiguous ones.
 struct One {
   constexpr operator std::ptrdiff_t() const { return 1; }
@@ -135,7 +153,7 @@ struct Array {
   T& operator[](std::int64_t i) const { return base[i * std::ptrdiff_t(increment)]; }
   operator Array<T, std::ptrdiff_t>() const requires std::is_same_v<Increment, One> { return {base, 1}; }
 
-  // Elements i, i+1, ... in all lanes. Lanes behind `last` repeat it, in strided arrays.
+  // Elements i, i+1, ... in all lanes. Those behind `last` repeat it; `store` leaves them out.
   template <int N>
   QOR_INLINE void load(std::int64_t i, Vec<Element, N>& x, std::int64_t last = INT64_MAX) const {
     const auto at = [=](std::int64_t j) { return std::min(j, last); };
@@ -144,15 +162,13 @@ struct Array {
       constexpr int per = Vec<Element>::lanes;
       repeat<N>([&](auto k) {
         const std::int64_t j = i + k * per;
-        if constexpr (std::is_same_v<Increment, One>) {
+        const auto element = [&](int l) { return (*this)[at(j + l)]; };
+        if (std::is_same_v<Increment, One> && j + per - 1 <= last)
           x.v[k] = vm::load(base + j);
-        } else {
-          const auto element = [&](int l) { return (*this)[at(j + l)]; };
-          if constexpr (per == 4)
-            x.v[k] = Register{element(0), element(1), element(2), element(3)};
-          else
-            x.v[k] = Register{element(0), element(1)};
-        }
+        else if constexpr (per == 4)
+          x.v[k] = Register{element(0), element(1), element(2), element(3)};
+        else
+          x.v[k] = Register{element(0), element(1)};
       });
     } else {  // complex: split into real and imaginary parts
       using Real = typename Element::value_type;
@@ -173,8 +189,12 @@ struct Array {
   }
 
   template <int N>
-  QOR_INLINE void store(std::int64_t i, const Vec<Element, N>& x) const {
-    if constexpr (std::is_same_v<Element, float> || std::is_same_v<Element, double>) {
+  QOR_INLINE void store(std::int64_t i, const Vec<Element, N>& x, std::int64_t last = INT64_MAX) const {
+    if (constexpr int lanes = Vec<Element, N>::lanes; i + lanes - 1 > last) {
+      repeat<lanes>([&](auto l) {
+        if (i + l <= last) (*this)[i + l] = get(x, l);
+      });
+    } else if constexpr (std::is_same_v<Element, float> || std::is_same_v<Element, double>) {
       constexpr int per = Vec<Element>::lanes;
       repeat<N>([&](auto k) {
         const std::int64_t j = i + k * per;
@@ -213,9 +233,9 @@ struct Array {
     using Real = typename Element::value_type;
     return reinterpret_cast<std::conditional_t<std::is_const_v<T>, const Real, Real>*>(&(*this)[i]);
   }
-  // Two complex floats side by side.
+  // Two complex floats.
   QOR_INLINE __m128 pair(std::int64_t i, std::int64_t j) const {
-    if constexpr (std::is_same_v<Increment, One>) return _mm_loadu_ps(parts(i));
+    if (std::is_same_v<Increment, One> && j == i + 1) return _mm_loadu_ps(parts(i));
     const __m128 first = _mm_castsi128_ps(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(parts(i))));
     return _mm_loadh_pi(first, reinterpret_cast<const __m64*>(parts(j)));
   }
@@ -224,28 +244,29 @@ struct Array {
 template <class T>
 using Strided = Array<T, std::ptrdiff_t>;
 
-template <class K>
-constexpr int registers_of = [] {
-  if constexpr (requires { K::registers; })
-    return K::registers;
-  else
-    return usual_registers<typename K::In>;
-}();
-// How many registers `wide` takes side by side.
-template <class K>
-constexpr int wide_registers_of = [] {
-  if constexpr (requires { K::wide_registers; })
-    return K::wide_registers;
-  else
-    return 1;
-}();
-template <class K>
-constexpr Environment environment_of = [] {
-  if constexpr (requires { K::environment; })
-    return K::environment;
-  else
-    return Environment{};
-}();
+template <class T>
+constexpr Array<T, One> dense(T* base) {
+  return {base, {}};
+}
+template <class T>
+constexpr Strided<T> strided(T* base, int increment) {
+  return {base, increment};
+}
+
+// What a kernel may say, and what holds if it doesn't.
+#define QOR_OPTION(type, name, member, otherwise) \
+  template <class K>                              \
+  constexpr type name = [] {                      \
+    if constexpr (requires { K::member; })        \
+      return K::member;                           \
+    else                                          \
+      return otherwise;                           \
+  }();
+QOR_OPTION(int, registers_of, registers, usual_registers<typename K::In>)
+QOR_OPTION(int, wide_registers_of, wide_registers, 1)
+QOR_OPTION(Environment, environment_of, environment, Environment{})
+QOR_OPTION(bool, always_strided, always_strided, false)
+#undef QOR_OPTION
 
 template <std::size_t count>
 using Indices = std::make_index_sequence<count>;
@@ -276,44 +297,101 @@ constexpr bool has_unusual = requires(const K& k, Vec<typename K::In> x, Vec<typ
   requires(O != 2 || requires { k.wide(k.unusual(x), x, y, y); });
 };
 
-template <class T, int N>
-QOR_INLINE T get(const Vec<T, N>& x, int lane) {
-  if constexpr (requires { x.re; })
-    return {get(x.re, lane), get(x.im, lane)};
-  else
-    return x.v[lane / Vec<T>::lanes][lane % Vec<T>::lanes];
-}
-template <class T, int N>
-QOR_INLINE void set(Vec<T, N>& x, int lane, std::type_identity_t<T> value) {
-  if constexpr (requires { x.re; })
-    set(x.re, lane, value.real()), set(x.im, lane, value.imag());
-  else
-    x.v[lane / Vec<T>::lanes][lane % Vec<T>::lanes] = value;
-}
-
-template <class T>
-constexpr Array<T, One> dense(T* base) {
-  return {base, {}};
-}
-template <class T>
-constexpr Strided<T> strided(T* base, int increment) {
-  return {base, increment};
-}
-
-// Lets `lane` finish element i and reports it if it failed; y ends as what belongs into the caller's array.
+// What the hot loop leaves out: flagged lanes and the reports of those that fail.
 template <class K, Name name, std::size_t I, std::size_t O>
-void finish(const K& k, std::int64_t i, const std::array<typename K::In, I>& x, std::array<typename K::Out, O>& y,
-            const std::array<Strided<const typename K::In>, I>& a, const std::array<Strided<typename K::Out>, O>& r) {
+struct SlowPath {
+  using In = typename K::In;
   using Out = typename K::Out;
-  const auto lane = [&](auto&&... all) { return k.lane(all...); };
-  if constexpr (std::is_void_v<decltype(spread(lane, x, y))>) {
-    spread(lane, x, y);
-  } else {
-    const int status = spread(lane, x, y);
-    if (status == ZEM_OK) return;
-    // A callback may look at the caller's array, and change it there.
+  std::array<Strided<const In>, I> a;
+  std::array<Strided<Out>, O> r;
+  std::int64_t n;
+  Failures failures;
+
+  SlowPath(std::int64_t n, const auto& arguments, const auto& results) : n(n) {
+    std::copy(arguments.begin(), arguments.end(), a.begin());
+    std::copy(results.begin(), results.end(), r.begin());
+  }
+
+  // Lets `lane` finish element i and reports it if it failed; y ends as what belongs into the caller's array.
+  void finish(const K& k, std::int64_t i, const std::array<In, I>& x, std::array<Out, O>& y) {
+    const auto lane = [&](auto&&... all) { return k.lane(all...); };
+    if constexpr (std::is_void_v<decltype(spread(lane, x, y))>) {
+      spread(lane, x, y);
+    } else {
+      const int status = spread(lane, x, y);
+      if (status != ZEM_OK && failures.add(status)) tell(status, i, x, y);
+    }
+  }
+
+  // Elements [i, end). Goes on while it meets flagged lanes, since they often come together, and returns where it
+  // stopped. The kernel comes by value, so that the hot loop's own can stay in registers.
+  [[gnu::noinline]] std::int64_t run(const K k, std::int64_t i, std::int64_t end) {
+    constexpr int lanes = Vec<In>::lanes, registers = wide_registers_of<K>;
+    for (bool more = false; i < n && (more || i < end);) {
+      if (registers > 1 && n - i >= registers * lanes) {
+        more = step<registers>(k, i);
+        i += registers * lanes;
+      } else {
+        more = step<1>(k, i);
+        i += lanes;
+      }
+    }
+    return i;
+  }
+
+ private:
+  // Returns whether it met flagged lanes.
+  template <int registers>
+  QOR_INLINE bool step(const K& k, std::int64_t i) {
+    constexpr int lanes = Vec<In, registers>::lanes;
+    const std::int64_t last = registers == 1 ? n - 1 : INT64_MAX;
+    std::array<Vec<In, registers>, I> x;
+    std::array<Vec<Out, registers>, O> y{};
+    // Elements that lie side by side move as registers. The hot loops know this beforehand.
+    repeat<I>([&](auto j) { a[j].increment == 1 ? dense(a[j].base).load(i, x[j], last) : a[j].load(i, x[j], last); });
+    const auto vector = [&](auto&&... all) QOR_INLINE_LAMBDA { return k.vector(all...); };
+    bool flagged = false;
+    if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
+      spread(vector, x, y);
+    } else {
+      const auto mask = [&] {
+        if constexpr (has_unusual<K, I, O>) {
+          const auto unusual = std::apply([&](const auto&... all) { return k.unusual(all...); }, x);
+          if (all(unusual)) return unusual;
+        }
+        return spread(vector, x, y);
+      }();
+      flagged = any(mask);
+      const auto wide = [&](auto&... all) {
+        if constexpr (requires { k.wide(mask, all...); })
+          return flagged ? k.wide(mask, all...) : mask;
+        else
+          return mask;
+      };
+      if (const unsigned left = lane_bits(spread(wide, x, y))) {
+        const auto from = x, to = y;  // copies whose lanes can be picked, so that x and y needn't lie in memory
+        for (int l = 0; l < lanes && i + l <= last; ++l) {
+          std::array<In, I> arguments;
+          std::array<Out, O> results;
+          for (std::size_t j = 0; j < O; ++j) results[j] = get(to[j], l);
+          if (left >> l & 1) {
+            for (std::size_t j = 0; j < I; ++j) arguments[j] = get(from[j], l);
+            finish(k, i + l, arguments, results);
+          }
+          for (std::size_t j = 0; j < O; ++j) r[j][i + l] = results[j];
+        }
+        return true;
+      }
+    }
+    repeat<O>([&](auto j) { r[j].increment == 1 ? dense(r[j].base).store(i, y[j], last) : r[j].store(i, y[j], last); });
+    return flagged;
+  }
+
+  // Reports element i. A callback may look at the caller's array, and change it there.
+  [[gnu::noinline, gnu::cold]] void tell(int status, std::int64_t i, const std::array<In, I>& x,
+                                         std::array<Out, O>& y) {
     for (std::size_t o = 0; o < O; ++o) r[o][i] = y[o];
-    FailedElement failed{status, i, a[0].base, sizeof(typename K::In), name.text, {x[0], x[I - 1]}, {y[0], y[O - 1]}};
+    FailedElement failed{status, i, a[0].base, sizeof(In), name.text, {x[0], x[I - 1]}, {y[0], y[O - 1]}};
     if (handle_failure(failed)) {
       for (std::size_t o = O; o-- > 0;) {
         if constexpr (std::is_floating_point_v<Out>)
@@ -324,145 +402,52 @@ void finish(const K& k, std::int64_t i, const std::array<typename K::In, I>& x, 
     }
     for (std::size_t o = 0; o < O; ++o) y[o] = r[o][i];
   }
-}
-
-// A step of some registers with all that the hot loop leaves out: flagged lanes, and with one register a partial group.
-// Returns whether it met flagged lanes.
-template <class K, Name name, int registers, std::size_t I, std::size_t O>
-QOR_INLINE bool careful_step(const K& k, std::int64_t i, std::int64_t n,
-                             const std::array<Strided<const typename K::In>, I>& a,
-                             const std::array<Strided<typename K::Out>, O>& r) {
-  using In = typename K::In;
-  using Out = typename K::Out;
-  constexpr int lanes = Vec<In, registers>::lanes;
-  const int live = registers == 1 && n - i < lanes ? int(n - i) : lanes;
-  std::array<Vec<In, registers>, I> x;
-  std::array<Vec<Out, registers>, O> y{};
-  // Elements that lie side by side move as registers. The hot loops know this beforehand.
-  repeat<I>([&](auto j) {
-    if (live == lanes && a[j].increment == 1)
-      dense(a[j].base).load(i, x[j]);
-    else
-      a[j].load(i, x[j], n - 1);
-  });
-  bool flagged = false;
-  const auto vector = [&](auto&&... all) QOR_INLINE_LAMBDA { return k.vector(all...); };
-  if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
-    spread(vector, x, y);
-  } else {
-    const auto mask = [&] {
-      if constexpr (has_unusual<K, I, O>) {
-        const auto unusual = std::apply([&](const auto&... all) { return k.unusual(all...); }, x);
-        if (all(unusual)) return unusual;
-      }
-      return spread(vector, x, y);
-    }();
-    flagged = any(mask);
-    const auto wide = [&](auto&... all) {
-      if constexpr (requires { k.wide(mask, all...); })
-        return flagged ? k.wide(mask, all...) : mask;
-      else
-        return mask;
-    };
-    if (unsigned left = lane_bits(spread(wide, x, y)) & ((1u << live) - 1)) {
-      const auto from = x;  // copies whose lanes can be picked, so that x and y needn't lie in memory
-      auto to = y;
-      for (; left; left &= left - 1) {
-        const int l = __builtin_ctz(left);
-        std::array<In, I> arguments;
-        std::array<Out, O> results;
-        for (std::size_t j = 0; j < I; ++j) arguments[j] = get(from[j], l);
-        for (std::size_t j = 0; j < O; ++j) results[j] = get(to[j], l);
-        finish<K, name, I, O>(k, i + l, arguments, results, a, r);
-        for (std::size_t j = 0; j < O; ++j) set(to[j], l, results[j]);
-      }
-      y = to;
-    }
-  }
-  if (live == lanes) {
-    repeat<O>([&](auto j) {
-      if (r[j].increment == 1)
-        dense(r[j].base).store(i, y[j]);
-      else
-        r[j].store(i, y[j]);
-    });
-  } else {
-    repeat<lanes>([&](auto l) {
-      if (l < live) {
-        for (std::size_t j = 0; j < O; ++j) r[j][i + l] = get(y[j], l);
-      }
-    });
-  }
-  return flagged;
-}
-
-// Elements [i, end) of n. Goes on while it meets flagged lanes, since they often come together, and returns where it
-// stopped. The kernel comes by value, so that the hot loop's own can stay in registers.
-template <class K, Name name, std::size_t I, std::size_t O>
-[[gnu::noinline]] std::int64_t carefully(const K k, std::int64_t i, std::int64_t end, std::int64_t n,
-                                         const std::array<Strided<const typename K::In>, I>& a,
-                                         const std::array<Strided<typename K::Out>, O>& r) {
-  constexpr int lanes = Vec<typename K::In>::lanes, registers = wide_registers_of<K>;
-  for (bool more = false; i < end || (more && i < n);) {
-    if (registers > 1 && n - i >= registers * lanes) {
-      more = careful_step<K, name, registers, I, O>(k, i, n, a, r);
-      i += registers * lanes;
-    } else {
-      more = careful_step<K, name, 1, I, O>(k, i, n, a, r);
-      i += lanes;
-    }
-  }
-  return i;
-}
+};
 
 // All elements, inside the kernel's environment. Never inlined, so that no arithmetic moves out of it.
 template <class K, Name name, class A, std::size_t I, class R, std::size_t O, class... Scalars>
 [[gnu::noinline, QOR_FLATTEN]] void run(std::int64_t n, const std::array<A, I> a, const std::array<R, O> r,
                                         Scalars... scalars) {
-  using In = typename K::In;
-  using Out = typename K::Out;
   const K k = K(scalars...);
-  std::array<Strided<const In>, I> any_a;
-  std::array<Strided<Out>, O> any_r;
-  for (std::size_t j = 0; j < I; ++j) any_a[j] = a[j];
-  for (std::size_t j = 0; j < O; ++j) any_r[j] = r[j];
+  SlowPath<K, name, I, O> slow_path(n, a, r);
 
   if constexpr (has_vector<K, I, O>) {
     const auto vector = [&](auto&&... all) QOR_INLINE_LAMBDA { return k.vector(all...); };
     std::int64_t i = 0;
+    // Whole steps, or with one register a partial one at the end too.
     const auto in_steps = [&](auto registers) QOR_INLINE_LAMBDA {
-      constexpr int lanes = registers * Vec<In>::lanes;
-      const std::int64_t last = n - lanes;
-      while (i <= last) {
+      constexpr int lanes = registers * Vec<typename K::In>::lanes;
+      const std::int64_t end = registers == 1 ? n : n - lanes + 1, last = registers == 1 ? n - 1 : INT64_MAX;
+      while (i < end) {
         bool flagged = false;
         // No call in this loop: the constants stay in registers.
-        for (; i <= last; i += lanes) {
-          std::array<Vec<In, registers>, I> x;
-          std::array<Vec<Out, registers>, O> y;
-          repeat<I>([&](auto j) { a[j].load(i, x[j]); });
+        for (; i < end; i += lanes) {
+          std::array<Vec<typename K::In, registers>, I> x;
+          std::array<Vec<typename K::Out, registers>, O> y;
+          repeat<I>([&](auto j) { a[j].load(i, x[j], last); });
           if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
             spread(vector, x, y);
           } else if (any(spread(vector, x, y))) [[unlikely]] {
             flagged = true;
             break;
           }
-          repeat<O>([&](auto j) { r[j].store(i, y[j]); });
+          repeat<O>([&](auto j) { r[j].store(i, y[j], last); });
         }
-        if (flagged) i = carefully<K, name, I, O>(k, i, i + lanes, n, any_a, any_r);
+        if (flagged) i = slow_path.run(k, i, i + lanes);
       }
     };
-    in_steps(std::integral_constant<int, registers_of<K>>());
-    if constexpr (registers_of < K >> 1) in_steps(std::integral_constant<int, 1>());
-    if (i < n) carefully<K, name, I, O>(k, i, n, n, any_a, any_r);
+    if constexpr (registers_of<K> != 1) in_steps(std::integral_constant<int, registers_of<K>>());
+    in_steps(std::integral_constant<int, 1>());
   } else {
     for (std::int64_t i = 0; i < n; ++i) {
-      std::array<In, I> x;
-      std::array<Out, O> y{};
+      std::array<typename K::In, I> x;
+      std::array<typename K::Out, O> y{};
       for (std::size_t j = 0; j < I; ++j) x[j] = a[j][i];
-      finish<K, name, I, O>(k, i, x, y, any_a, any_r);
+      slow_path.finish(k, i, x, y);
       for (std::size_t j = 0; j < O; ++j) r[j][i] = y[j];
     }
   }
+  slow_path.failures.settle();
 }
 
 // One call of K, from the setting of its environment to its end.
@@ -513,11 +498,6 @@ constexpr Claim claim_of = [] {
     claim.at[0] = K::worst;
   return claim;
 }();
-// A kernel with a member `always_strided` never does.
-template <class K>
-constexpr bool enters_unit_kernel = !requires {
-  K::always_strided;
-};
 
 }  // namespace detail
 }  // namespace qor::vm
@@ -535,7 +515,7 @@ constexpr bool enters_unit_kernel = !requires {
 #define QOR_SCALAR(function, levels, K) QOR_BOTH(QOR_SCALAR, function, levels, K)           /* (a, one number, r) */
 
 #define QOR_ENTER_UNIT(function, levels, K, all_one, arguments)                                          \
-  if constexpr (qor::vm::detail::enters_unit_kernel<K>) {                                                \
+  if constexpr (!qor::vm::detail::always_strided<K>) {                                                   \
     if (all_one) return qor_zem_kernel_##function##_ttab[qor::vm::detail::unit_slot(#levels)] arguments; \
   }
 

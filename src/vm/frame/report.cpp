@@ -64,65 +64,78 @@ void print(const ZemErrorContext& context) {
   if (two_results) value(message, context.res2);
 }
 
-// Sets the x87 flag of the status and, when the mode's trap bit is set for it, lets the exception arrive as a signal.
-void raise_exception(int status, std::uint32_t mode) {
+std::uint16_t x87_flag(int status) {
+  constexpr std::uint16_t flags[] = {0, 0x01, 0x04, 0x08, 0x10};  // invalid, division by zero, overflow, underflow
+  return status >= ZEM_DOMAIN && status <= ZEM_UNDERFLOW ? flags[status] : 0;
+}
+
+// The exceptions that the mode turns into signals.
+std::uint16_t trapped(std::uint32_t mode) {
+  std::uint16_t flags = 0;
+  if (mode & ZEM_TRAP_INVALID) flags |= x87_flag(ZEM_DOMAIN);
+  if (mode & ZEM_TRAP_DIVBYZERO) flags |= x87_flag(ZEM_SINGULARITY);
+  if (mode & ZEM_TRAP_OVERFLOW) flags |= x87_flag(ZEM_OVERFLOW);
+  if (mode & ZEM_TRAP_UNDERFLOW) flags |= x87_flag(ZEM_UNDERFLOW);
+  return mode & ZEM_ERRMODE_EXCEPT ? flags : 0;
+}
+
+// Sets x87 flags and lets the unmasked exceptions among them arrive as signals.
+void raise_exceptions(std::uint16_t flags, std::uint16_t unmasked) {
   struct Environment {
     std::uint16_t control, unused1, flags, unused2;
     std::uint32_t others[5];
   } caller, raising;
-  constexpr std::uint16_t all = 0x3F, invalid = 0x01, division = 0x04, overflow = 0x08, underflow = 0x10;
-  std::uint16_t unmasked = 0, flag = 0;
-  if (mode & ZEM_TRAP_INVALID) unmasked |= invalid;
-  if (mode & ZEM_TRAP_DIVBYZERO) unmasked |= division;
-  if (mode & ZEM_TRAP_OVERFLOW) unmasked |= overflow;
-  if (mode & ZEM_TRAP_UNDERFLOW) unmasked |= underflow;
-  switch (status) {
-    case ZEM_DOMAIN:
-      flag = invalid;
-      break;
-    case ZEM_SINGULARITY:
-      flag = division;
-      break;
-    case ZEM_OVERFLOW:
-      flag = overflow;
-      break;
-    case ZEM_UNDERFLOW:
-      flag = underflow;
-      break;
-  }
-  // Failing elements often come together, and the environment takes long to load.
-  std::uint16_t control, flags;
-  asm volatile("fnstcw %0\n\tfnstsw %1" : "=m"(control), "=m"(flags));
-  if (!unmasked && (control & all) == all && (flags & flag) == flag) return;
+  constexpr std::uint16_t all = 0x3F;
+  // Failing calls often come together, and the environment takes long to load.
+  std::uint16_t control, raised;
+  asm volatile("fnstcw %0\n\tfnstsw %1" : "=m"(control), "=m"(raised));
+  if (!unmasked && (control & all) == all && (raised & flags) == flags) return;
 
   asm volatile("fnstenv %0" : "=m"(caller));
   raising = caller;
   raising.control &= ~unmasked;
-  raising.flags = (raising.flags & ~all) | flag;
+  raising.flags = (raising.flags & ~all) | flags;
   caller.control |= all;
-  caller.flags |= flag;
+  caller.flags |= flags;
   // The second load delivers what the first has left pending.
   asm volatile("fldenv %0\n\tfldenv %1" : : "m"(raising), "m"(caller));
 }
 
-void signal(int status, std::uint32_t mode) {
+void leave_behind(int status, std::uint16_t flags, std::uint32_t mode) {
   if (mode & ZEM_ERRMODE_ERRNO) errno = error_number(status);
-  if (mode & ZEM_ERRMODE_EXCEPT) raise_exception(status, mode);
+  if (mode & ZEM_ERRMODE_EXCEPT) raise_exceptions(flags, trapped(mode));
 }
+
+// Records the status. False if the mode wants no more than that.
+bool record(int status, std::uint32_t mode) {
+  const std::uint32_t reaction = mode & error_field;
+  if (reaction != ZEM_ERRMODE_NOERR) zem_thread_state().status = status;
+  return reaction != ZEM_ERRMODE_NOERR && reaction != ZEM_ERRMODE_IGNORE;
+}
+
+bool calls_back(std::uint32_t mode) { return (mode & ZEM_ERRMODE_CALLBACK) && zem_thread_state().callback; }
 
 }  // namespace
 
-bool handle_failure(FailedElement& element) {
-  ZemThreadState& thread = zem_thread_state();
-  const std::uint32_t mode = thread_mode(), reaction = mode & error_field;
-  if (reaction == ZEM_ERRMODE_NOERR) return false;
-  thread.status = element.status;
-  if (reaction == ZEM_ERRMODE_IGNORE) return false;
-  const bool calls_back = (mode & ZEM_ERRMODE_CALLBACK) && thread.callback;
-  if (!calls_back && !(mode & ZEM_ERRMODE_STDERR)) {  // nobody needs to know more than the status
-    signal(element.status, mode);
-    return false;
+bool Failures::somebody_hears() {
+  const std::uint32_t mode = thread_mode();
+  return calls_back(mode) || (mode & ZEM_ERRMODE_STDERR) || trapped(mode);
+}
+
+void Failures::settle_all() const {
+  const std::uint32_t mode = thread_mode();
+  if (!record(last_, mode)) return;
+  std::uint16_t flags = 0;
+  for (int status = ZEM_DOMAIN; status <= ZEM_UNDERFLOW; ++status) {
+    if (statuses_ >> status & 1) flags |= x87_flag(status);
   }
+  leave_behind(last_, flags, mode);
+}
+
+bool handle_failure(FailedElement& element) {
+  const std::uint32_t mode = thread_mode();
+  if (!record(element.status, mode)) return false;
+  const ZemThreadState& thread = zem_thread_state();
 
   ZemErrorContext context{};
   context.status = element.status;
@@ -140,10 +153,10 @@ bool handle_failure(FailedElement& element) {
   context.res1 = element.results[0].real(), context.res1_im = element.results[0].imag();
   context.res2 = element.results[1].real(), context.res2_im = element.results[1].imag();
 
-  if (calls_back && thread.callback(&context) != 0) return false;
+  if (calls_back(mode) && thread.callback(&context) != 0) return false;
   context.name[sizeof context.name - 1] = '\0';
   if (mode & ZEM_ERRMODE_STDERR) print(context);
-  signal(context.status, mode);
+  leave_behind(context.status, x87_flag(context.status), mode);
   element.results[0] = {context.res1, context.res1_im};
   element.results[1] = {context.res2, context.res2_im};
   return true;

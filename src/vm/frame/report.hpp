@@ -24,4 +24,28 @@ struct FailedElement {
 // those in `element` are to be stored there.
 bool handle_failure(FailedElement& element);
 
+// The failing elements of one call. Unless somebody hears of each one (a callback, a reader of messages, the handler of
+// a signal), all that they leave behind is the last one's status and errno and the flags of all: `settle` sees to it.
+class Failures {
+ public:
+  // Counts one in. True if it is to be handled at once.
+  bool add(int status) {
+    if (!statuses_) one_by_one_ = somebody_hears();
+    statuses_ |= 1u << status;
+    last_ = status;
+    return one_by_one_;
+  }
+  void settle() const {
+    if (statuses_ && !one_by_one_) settle_all();
+  }
+
+ private:
+  static bool somebody_hears();
+  void settle_all() const;
+
+  unsigned statuses_ = 0;  // one bit each
+  int last_ = 0;
+  bool one_by_one_ = false;
+};
+
 }  // namespace qor::vm
