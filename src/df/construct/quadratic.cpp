@@ -48,7 +48,7 @@ template <class T>
 bool knots_fit(const DfTask& task, const Points<T>& x) {
   const std::int64_t nx = x.nx;
   if (const T* ic = internal_conditions<T>(task)) {
-    const T tolerance = !x.uniform ? T(0) : std::is_same_v<T, double> ? T(0x1p-40) : T(0x1p-12);
+    const T tolerance = x.tolerance();
     if ((task.ic_type & DfIcEvenKnots) == DfIcEvenKnots) {
       if (!(ic[0] > x[0] || nx == 2) || !(ic[1] < x[nx - 1])) return false;
     } else if (!(std::abs(ic[0] - x[0]) <= tolerance) ||

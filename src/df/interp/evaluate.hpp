@@ -171,14 +171,13 @@ class Evaluator {
   // The point that a site stands for, or -1. Points of a uniform partition are rounded, so there the nearer neighbour
   // counts if it is close enough.
   std::int64_t match(T s, std::int64_t cell) const {
-    constexpr T tolerance = std::is_same_v<T, double> ? 0x1p-40 : 0x1p-12;
     const std::int64_t nx = points().nx;
     if (cell <= 0) return -1;
     cell = std::min(cell, nx);  // a caller's search may write any
     if (s == points().last()) return nx - 1;
     const std::int64_t left = cell - 1, right = std::min(cell, nx - 1);
     if (!points().uniform) return s == points()[left] ? left : s == points()[right] ? right : -1;
-    const T to_left = std::abs(s - points()[left]), to_right = std::abs(s - points()[right]);
+    const T tolerance = points().tolerance(), to_left = std::abs(s - points()[left]), to_right = std::abs(s - points()[right]);
     if (to_right < to_left && to_right < tolerance) return right;
     return to_left <= tolerance ? left : -1;
   }

@@ -1,5 +1,6 @@
 // The spline of a task as interpolation and integration read it: its kind, and where its pieces begin and meet.
 #pragma once
+#include <cmath>
 #include <initializer_list>
 #include <optional>
 
@@ -63,6 +64,12 @@ struct Points {
   T last() const { return x[uniform ? 1 : nx - 1]; }
   T length(std::int64_t i) const { return uniform ? step : x[i + 1] - x[i]; }
   T reciprocal(std::int64_t i) const { return uniform ? reciprocal_step : 1 / (x[i + 1] - x[i]); }
+  // How far a caller's number may lie from a point that is computed by steps, and still mean it: many roundings, but a
+  // small part of a step.
+  T tolerance() const {
+    constexpr T roundings = std::is_same_v<T, double> ? T(0x1p-40) : T(0x1p-12);
+    return uniform ? std::min(roundings * std::max(std::abs(x[0]), std::abs(x[1])), step / 8) : T(0);
+  }
 };
 
 // The reciprocal lengths of a stretch of intervals.

@@ -275,6 +275,16 @@ TYPED_TEST(Interpolation, LooksUpPoints) {
   Call<T> call = {.sites = sites};
   EXPECT_EQ(call.run(fine), DfOk);
   EXPECT_EQ(call.r, y);
+
+  // The unit of the points doesn't matter.
+  for (const T unit : {T(0x1p-60), T(0x1p60)}) {
+    const Task<T> scaled({0, unit}, 11, 4, std::vector<T>(y.begin(), y.begin() + 11), 1);
+    test::edit_spline(scaled, 0, DfTypeLookUp, 0, (T*)nullptr, 0, (T*)nullptr, (T*)nullptr, 0);
+    Call<T> point = {.sites = {unit * T(0.3), unit * T(0.7)}}, between = {.sites = {unit * T(0.32)}};
+    EXPECT_EQ(point.run(scaled), DfOk) << unit;
+    EXPECT_EQ(point.r, (std::vector<T>{3, 7})) << unit;
+    EXPECT_EQ(between.run(scaled), DfNoSuchPoint) << unit;
+  }
 }
 
 template <class T>
