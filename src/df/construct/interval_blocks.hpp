@@ -10,21 +10,24 @@ struct Block {
   std::int64_t function, function_end;
 };
 
-// Calls work(block) for blocks of a number of intervals and up to 4 functions: on threads, when there are more blocks
-// than `few` and they are worth it: a piece takes so many nanoseconds.
+struct BlockPlan {
+  std::int64_t intervals;  // of a block, with up to 4 functions
+  double nanoseconds;      // that a piece takes
+};
+
+// Calls work(block) for all blocks, on threads where that is worth it.
 template <class Work>
-void for_each_block(const DfTask& task, std::int64_t intervals, std::int64_t few, double nanoseconds,
-                    const ThreaderTable* threading, Work work) {
+void for_each_block(const DfTask& task, const BlockPlan& plan, const ThreaderTable* threading, Work work) {
   constexpr std::int64_t functions = 4;
-  const std::int64_t last = task.nx - 1, count = function_count(task);
+  const std::int64_t intervals = plan.intervals, last = task.nx - 1, count = function_count(task);
   const std::int64_t row = (last + intervals - 1) / intervals, items = row * ((count + functions - 1) / functions);
   const auto one = [&](std::int64_t item, std::int64_t) {
     const std::int64_t interval = item % row * intervals, function = item / row * functions;
     work(Block{interval, std::min(interval + intervals, last), function, std::min(function + functions, count)});
   };
-  if (items <= few) threading = nullptr;
-  const std::int64_t threads = std::min(thread_limit(threading), items);
-  parallel_for(threading, items, threads_worth(threads, nanoseconds * double(last) * double(count)), one);
+  const std::int64_t threads =
+      threads_worth(std::min(thread_limit(threading), items), plan.nanoseconds * double(last) * double(count));
+  parallel_for(threads > 1 ? threading : nullptr, items, threads, one);
 }
 
 }  // namespace qor::df

@@ -58,7 +58,8 @@ int construct(const DfTask* task, std::int64_t method, const ThreaderTable* thre
     }
     return DfOk;
   }
-  for_each_block(*task, 1024, 4, 0.7, threading, [&](const Block& block) { construct_block(*task, x, block); });
+  for_each_block(*task, {.intervals = 1024, .nanoseconds = 0.7}, threading,
+                 [&](const Block& block) { construct_block(*task, x, block); });
   return DfOk;
 }
 

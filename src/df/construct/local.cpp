@@ -147,8 +147,7 @@ int construct(const DfTask* task, const ThreaderTable* threading) {
   if (const DfStatus status = check_coefficients(*task, 4, task->nx - 1)) return status;
   if (ends.left == End::Periodic && !all_periodic<T>(*task)) return DfNotPeriodic;
   const Points<T> x(*task);
-  const bool small = task->nx * function_count(*task) < 512;
-  for_each_block(*task, 2048, 1, 2, small ? nullptr : threading,
+  for_each_block(*task, {.intervals = 2048, .nanoseconds = 2}, threading,
                  [&](const Block& block) { construct_block<T, Kind>(*task, x, ends, block); });
   return DfOk;
 }

@@ -51,13 +51,6 @@ constexpr Requirement requirements[] = {
     {SSEstCrossProduct, {SSParMeans, SSParCrossProduct}, {}, {}},
 };
 
-// What estimates of the shape are made from, when observations are read.
-constexpr struct {
-  std::uint64_t estimate, moments;
-} shapes[] = {{SSEstKurtosis, SSEstCentralMoment2 | SSEstCentralMoment4},
-              {SSEstSkewness, SSEstCentralMoment2 | SSEstCentralMoment3},
-              {SSEstVariation, SSEstCentralMoment2}};
-
 }  // namespace
 
 Results check_estimates(Checks& check, std::uint64_t estimates, MethodKind kind) {

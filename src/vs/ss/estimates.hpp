@@ -10,6 +10,17 @@ namespace qor::vs::ss {
 // A set of results, by parameter.
 using Results = std::array<bool, SSParCount + 1>;
 
+// Estimates of the shape of a variable, with the central moments that they are made from when observations are read,
+// and the highest power of a deviation in them.
+inline constexpr struct {
+  std::uint64_t estimate;
+  SSParameter result;
+  std::uint64_t moments;
+  int power;
+} shapes[] = {{SSEstKurtosis, SSParKurtosis, SSEstCentralMoment2 | SSEstCentralMoment4, 4},
+              {SSEstSkewness, SSParSkewness, SSEstCentralMoment2 | SSEstCentralMoment3, 3},
+              {SSEstVariation, SSParVariation, SSEstCentralMoment2, 2}};
+
 enum class MethodKind {
   by_deviations,  // from running or given means
   by_powers,      // of the observations

@@ -23,7 +23,7 @@ class Folding {
   const T* const weights;  // null: all are 1
   const Kernel<T> kernel;
   const bool matrix;  // whether products are wanted
-  const int tile;     // observations that a kernel gets at a time, if they are copied or need factors
+  const int tile;     // observations that a kernel gets at a time; of those read in place it may get more
   // Sums of powers become averages after each block, when the products are summed too.
   const std::int64_t block;
   // About these the products are summed; null: about the means that the method finds.
@@ -91,7 +91,7 @@ class Folding {
  private:
   std::int64_t row() const { return data.p * std::int64_t(sizeof(T)); }
 
-  // How many observations can be read where they stand: the registers of the last ones reach beyond the data.
+  // All but the last few observations can be read where they stand: the registers of these reach beyond the data.
   static std::int64_t readable(const Observations<T>& x) {
     if (x.by_variable != 1 && x.p != 1) return 0;
     return std::max<std::int64_t>(x.n - (x.registers() * lanes<T> - 1) / x.p, 0);
@@ -188,8 +188,8 @@ class Folding {
                                  to);
   }
 
-  const int longest_;  // of the tiles that are read in place
-  const std::int64_t readable_;
+  const int longest_;            // tile in place
+  const std::int64_t readable_;  // observations in place, from the first one on
 };
 
 }  // namespace qor::vs::ss

@@ -13,6 +13,9 @@ class Scatter {
  public:
   double &weight, &squares;  // sums of the weights and of their squares
 
+  // What it costs to gather all observations, as parallel runs count it.
+  static double steps(const Observations<T>& x) { return double(x.n) * double(x.p) * double(x.p + 8) / 4; }
+
   // The memory for one, in doubles. All that is gathered stays there, also for another Scatter on the same memory.
   static std::int64_t size(const Observations<T>& x) {
     const std::int64_t leading = x.registers() * lanes<T>;

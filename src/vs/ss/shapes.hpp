@@ -12,12 +12,6 @@
 
 namespace qor::vs::ss {
 
-// With the power of the deviations in each.
-inline constexpr struct {
-  SSParameter result;
-  int power;
-} shapes[] = {{SSParKurtosis, 4}, {SSParSkewness, 3}, {SSParVariation, 2}};
-
 template <class T>
 class Shapes {
  public:

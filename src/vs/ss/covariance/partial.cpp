@@ -9,8 +9,8 @@
 #include "platform/buffer.hpp"
 #include "platform/linear_algebra.hpp"
 #include "vs/ss/checks.hpp"
-#include "vs/ss/symmetric.hpp"
 #include "vs/ss/root_of_product.hpp"
+#include "vs/ss/symmetric.hpp"
 
 namespace qor::vs::ss {
 namespace {

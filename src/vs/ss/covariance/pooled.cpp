@@ -182,15 +182,14 @@ std::int32_t pooled_covariance(SSTask* task, std::uint64_t estimates, std::uint6
   if (const auto status = results.find(*task, groups, group_cov)) return status;
 
   // Each thread takes its share of the groups, and these are added up in the order of the threads, so that equal calls
-  // have equal results.
+  // have equal results. For few variables threads aren't worth their sums.
   const std::int64_t threads = p > 10 ? std::min(thread_limit(threading), groups.count) : 1;
   const std::int64_t size = Scatter<T>::size(x), totals_size = Totals::size(p, pooled_cov);
   const Buffer<double> memory({threads, size});
   Buffer<double> totals({threads, totals_size});
   if (!memory || !totals) return SSErrorMemory;
   totals.clear();
-  const double steps = double(x.n) * double(p) * double(p + 8) / 4;
-  parallel_threads(threading, threads, steps, [&](std::int64_t thread, std::int64_t of) {
+  parallel_threads(threading, threads, Scatter<T>::steps(x), [&](std::int64_t thread, std::int64_t of) {
     Scatter<T> scatter(x, memory.get() + thread * size);
     const Totals total(totals.get() + thread * totals_size, p);
     for (std::int64_t g = groups.share(thread, of); g < groups.share(thread + 1, of); ++g) {

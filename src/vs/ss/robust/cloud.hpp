@@ -45,6 +45,7 @@ class Cloud {
   Cloud(const Observations<T>& x, const ThreaderTable* threading)
       : x_(x),
         threading_(threading),
+        // Of less data the shares aren't worth merging. The number decides the last bits.
         threads_(x.n * x.p >= 10000 ? std::min(thread_limit(threading), x.n) : 1),
         size_(Scatter<T>::size(x)),
         memory_({threads_, size_}),
@@ -98,8 +99,7 @@ class Cloud {
 
   template <class Body>
   void each_thread(Body body) const {
-    const double steps = double(x_.n) * double(x_.p) * double(x_.p + 8) / 4;
-    parallel_threads(threading_, threads_, steps, [&](std::int64_t thread, std::int64_t threads) {
+    parallel_threads(threading_, threads_, Scatter<T>::steps(x_), [&](std::int64_t thread, std::int64_t threads) {
       const std::int64_t share = x_.n / threads;
       body(thread, thread * share, thread + 1 < threads ? (thread + 1) * share : x_.n);
     });

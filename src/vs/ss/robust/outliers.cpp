@@ -47,6 +47,7 @@ class OutlierSearch {
   std::int32_t run(const OutlierParameters& parameters) {
     const double p = double(x_.p), n = double(x_.n);
     if (const std::int32_t status = first_distances(parameters.from_mean)) return status;
+    // The paper's h, c_np and, below, c_hr: small subsets and small samples lie closer than a normal law says.
     const double chi = std::sqrt(__kaddChi2ICDF(p, 1 - parameters.alpha));
     const double half = 0.5 * (n + p) + 0.5, correction = 1 + (p + 1) / (n - p) + 2 / (n - 1 - 3 * p);
 
@@ -57,7 +58,7 @@ class OutlierSearch {
       return take_nearest(std::int64_t(half));
     };
     std::int64_t size = take_nearest(5 * x_.p);
-    for (int pass = 0; pass < 100; ++pass) {
+    for (int pass = 0; pass < 100; ++pass) {  // a handful is usual, but two subsets can take turns
       if (const std::int32_t status = fit(result_)) {
         if (began_anew || status == SSErrorMemory) return status;
         size = begin_anew();

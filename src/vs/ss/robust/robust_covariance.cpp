@@ -41,7 +41,7 @@ struct Location {
 // where far values count as if they were 3 deviations off. The sample is used on the way.
 template <class T>
 Location locate(const T* values, const Sample<T>& sample) {
-  constexpr double far = 4.5, limit = 3;
+  constexpr double far = 4.5, limit = 3;  // the paper's c1 and c2
   const std::int64_t n = sample.n;
   const T middle = sample.take([&](std::int64_t i) { return values[i]; }).median();
   const T deviation = sample.take([&](std::int64_t i) { return std::abs(values[i] - middle); }).median();
