@@ -83,8 +83,10 @@ void multinomial(StreamState& stream, std::int32_t n, std::int32_t* r, std::int3
     };
     std::fill_n(r, k, 0);
     std::int64_t left = trials;
+    // A few trials are cheaper one by one: at first fewer than a number for each category would cost, later fewer than
+    // another round of them.
     if (trials >= 17 || 16 * trials > k) left = add_counts(first_means, left);
-    while (left > 8 * std::int64_t(k) + 64) {  // fewer are cheaper one by one
+    while (left > 8 * std::int64_t(k) + 64) {
       fill_means(later_means, left);
       left = add_counts(later_means, left);
     }

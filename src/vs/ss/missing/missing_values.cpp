@@ -2,6 +2,7 @@
 #include <qor/random.h>
 
 #include <bit>
+#include <optional>
 
 #include "vs/ss/missing/normal_model.hpp"
 #include "vs/ss/order/variables.hpp"
@@ -86,8 +87,22 @@ Prior read_prior(const SSTask& task, std::int64_t p, double* memory) {
   return prior;
 }
 
+// What a task asks for. The results are null where nobody wants them.
 template <class T>
-std::int32_t missing_values(SSTask* task, std::uint64_t method) {
+struct Request {
+  std::int64_t p, n;
+  T* x;
+  bool rows;
+  ImputationParameters parameters;
+  T *values, *estimates;
+
+  T& at(std::int64_t i, std::int64_t j) const { return x[rows ? j * n + i : i * p + j]; }
+  std::int64_t estimate_size() const { return p * (p + 3) / 2; }
+};
+
+// The first fault of a task, in the order in which they are looked for, or its request.
+template <class T>
+std::int32_t read_request(SSTask* task, std::uint64_t method, std::optional<Request<T>>& request) {
   Checks check(task);
   const std::int64_t p = check.count(SSParDimension);
   check.needs(SSParObsStorage, SSErrorStorageCode);
@@ -106,24 +121,68 @@ std::int32_t missing_values(SSTask* task, std::uint64_t method) {
 
   const std::int64_t n = task->has(SSParObsCount) ? std::max<std::int64_t>(task->integer(SSParObsCount), 0) : 0;
   T* const x = task->array<T>(SSParObservations);
-  const auto at = [&](std::int64_t i, std::int64_t j) -> T& { return x[rows ? j * n + i : i * p + j]; };
   const ImputationParameters parameters(task->array<const T>(SSParMvParams));
-  const std::int64_t imputations = parameters.imputations, draws = parameters.draws, gaps = parameters.gaps;
-  const std::int64_t record = p * (p + 3) / 2;
+  request = {p,
+             n,
+             x,
+             rows,
+             parameters,
+             task->array<T>(SSParMvArrayC),
+             estimates_size != 0 ? task->array<T>(SSParMvArrayD) : nullptr};
+  const std::int64_t imputations = parameters.imputations, gaps = parameters.gaps;
   if (std::count_if(x, x + n * p, is_missing<T>) != gaps) return SSErrorMvMissingCount;
   if (imputations < 1 || gaps < 1) return SSErrorMvImputations;
   const auto is_product = [](std::int64_t size, std::int64_t a, std::int64_t b, std::int64_t c) {
     std::int64_t product;
     return !__builtin_mul_overflow(a, b, &product) && !__builtin_mul_overflow(product, c, &product) && product == size;
   };
-  if (task->has(SSParMvArrayC) && !is_product(values_size, gaps, imputations, 1)) return SSErrorMvValuesSize;
-  if (estimates_size != 0 && !is_product(estimates_size, imputations, draws, record)) return SSErrorMvEstimatesSize;
-  if (estimates_size == 0 && values_size == 0) return SSErrorMvNoResults;
+  if (request->values && !is_product(values_size, gaps, imputations, 1)) return SSErrorMvValuesSize;
+  if (request->estimates && !is_product(estimates_size, imputations, parameters.draws, request->estimate_size())) {
+    return SSErrorMvEstimatesSize;
+  }
+  return request->estimates || values_size != 0 ? SSOk : SSErrorMvNoResults;
+}
+
+// Draws values and parameters in turn. Observations and results get the last values of each imputation.
+template <class T>
+std::int32_t draw(const Request<T>& request, const Patterns& patterns, const std::int64_t* offsets, const Prior& prior,
+                  NormalModel& model, const Normals& normals) {
+  const auto& [most_rounds, draws, accuracy, imputations, gaps] = request.parameters;
+  Estimate<T> estimate{request.estimates, request.p};
+  for (std::int64_t k = 0; k < imputations; ++k) {
+    for (std::int64_t draw = 0; draw < draws; ++draw) {
+      if (const auto status = model.draw_values(normals)) return status;
+      for (std::int64_t pattern = 0; draw + 1 == draws && pattern < patterns.count; ++pattern) {
+        patterns.for_observations(pattern, [&](std::int64_t i) {
+          std::int64_t next = k * gaps + offsets[i];
+          for (std::int64_t j = 0; j < request.p; ++j) {
+            if (!patterns.missing(pattern, j)) continue;
+            request.at(i, j) = T(model.value(i, j));
+            if (request.values) request.values[next++] = request.at(i, j);
+          }
+        });
+      }
+      if (const auto status = model.draw_parameters(prior, normals)) return status;
+      if (estimate.first) {
+        estimate.take(model);
+        estimate.first += request.estimate_size();
+      }
+    }
+  }
+  return SSOk;
+}
+
+template <class T>
+std::int32_t missing_values(SSTask* task, std::uint64_t method) {
+  std::optional<Request<T>> request;
+  if (const std::int32_t status = read_request(task, method, request)) return status;
+  const std::int64_t p = request->p, n = request->n;
+  const auto is_gap = [&](std::int64_t i, std::int64_t j) { return is_missing(request->at(i, j)); };
 
   const Normals normals;
   if (normals.status < 0) return SSErrorMemory;  // nothing else can fail
   Patterns patterns;
-  if (!patterns.find(p, n, [&](std::int64_t i, std::int64_t j) { return is_missing(at(i, j)); })) return SSErrorMemory;
+  if (!patterns.find(p, n, is_gap)) return SSErrorMemory;
   NormalModel model(p, n, patterns);
   const Buffer<double> prior_memory({p + 1, p});
   // Where the values of each observation begin among those drawn.
@@ -131,10 +190,10 @@ std::int32_t missing_values(SSTask* task, std::uint64_t method) {
   if (!model || !prior_memory || !offsets) return SSErrorMemory;
   for (std::int64_t i = 0, next = 0; i < n; ++i) {
     offsets[i] = next;
-    for (std::int64_t j = 0; j < p; ++j) next += is_missing(at(i, j));
+    for (std::int64_t j = 0; j < p; ++j) next += is_gap(i, j);
   }
 
-  model.read([&](std::int64_t i, std::int64_t j) { return double(at(i, j)); });
+  model.read([&](std::int64_t i, std::int64_t j) { return double(request->at(i, j)); });
   if (const Estimate<T> start{task->array<T>(SSParMvArrayA), p}; start.first) {
     model.set_parameters([&](std::int64_t a) { return double(start.mean(a)); },
                          [&](std::int64_t a, std::int64_t b) { return double(start.covariance(a, b)); });
@@ -142,34 +201,11 @@ std::int32_t missing_values(SSTask* task, std::uint64_t method) {
     model.set_parameters([](std::int64_t) { return 0.; },
                          [](std::int64_t a, std::int64_t b) { return double(a == b); });
   }
-  model.maximise(parameters.most_rounds, parameters.accuracy);
+  model.maximise(request->parameters.most_rounds, request->parameters.accuracy);
 
   Prior prior = read_prior<T>(*task, p, prior_memory.get());
   model.scale_prior(prior);
-
-  T* const values = task->array<T>(SSParMvArrayC);
-  Estimate<T> estimate{estimates_size != 0 ? task->array<T>(SSParMvArrayD) : nullptr, p};
-  for (std::int64_t k = 0; k < imputations; ++k) {
-    for (std::int64_t draw = 0; draw < draws; ++draw) {
-      if (const auto status = model.draw_values(normals)) return status;
-      for (std::int64_t pattern = 0; draw + 1 == draws && pattern < patterns.count; ++pattern) {
-        patterns.for_observations(pattern, [&](std::int64_t i) {
-          std::int64_t next = k * gaps + offsets[i];
-          for (std::int64_t j = 0; j < p; ++j) {
-            if (!patterns.missing(pattern, j)) continue;
-            at(i, j) = T(model.value(i, j));
-            if (values) values[next++] = at(i, j);
-          }
-        });
-      }
-      if (const auto status = model.draw_parameters(prior, normals)) return status;
-      if (estimate.first) {
-        estimate.take(model);
-        estimate.first += record;
-      }
-    }
-  }
-  return SSOk;
+  return draw(*request, patterns, offsets.get(), prior, model, normals);
 }
 
 }  // namespace
