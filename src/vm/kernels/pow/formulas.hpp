@@ -111,24 +111,39 @@ QOR_INLINE Vec<double, N> ln_by_estimate(Vec<double, N> a) {
   return (p + gather(tables::ln_folded, row)) + folded_exponent(a, r) * 0.6931471805599453;
 }
 
-// e^(b ln a) in double with one number for each step: 26 digits, enough for floats and for fast doubles.
-template <bool quartic, int N>
-QOR_INLINE Vec<double, N> power_by_estimate(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& z) {
-  constexpr double shifter = integer_shifter<double>;
-  z = ln_by_estimate<quartic>(a) * b;
-  // 2^(t/2048) on a straight line between two entries
-  const auto t = z * 2954.639443740597, shifted = (t - 0.5) + shifter, part = t - (shifted - shifter);
-  const auto index = as<std::uint64_t>(shifted);
-  const auto power = gather(tables::pow_chord, index & 0x7FF), y = (part * 0.00033850805268231294) * power + power;
-  return as<double>(as<std::uint64_t>(y) + ((index << 41) & 0xFFF0000000000000));
-}
+// e^z = 2^(n/2048 + part/2048), with part from 0 to 1.
+template <int N>
+struct Chord {
+  static constexpr double slope = 0.00033850805268231294;
+  Vec<double, N> z, part, power;
+  Vec<std::uint64_t, N> n;
+
+  QOR_INLINE explicit Chord(Vec<double, N> z) : z(z) {
+    constexpr double shifter = integer_shifter<double>;
+    const auto t = z * 2954.639443740597, shifted = (t - 0.5) + shifter;
+    part = t - (shifted - shifter);
+    n = as<std::uint64_t>(shifted);
+    power = gather(tables::pow_chord, n & 0x7FF);
+  }
+  // On a straight line between two entries: 26 digits, enough for floats and for fast doubles.
+  QOR_INLINE Vec<double, N> value() const { return scale((part * slope) * power + power); }
+  // To 37 digits: all entries but the first are lowered by 7e-9.
+  QOR_INLINE Vec<double, N> precise() const {
+    constexpr double c1 = 0.00033845077175778578, c2 = c1 * c1 / 2;
+    const auto lowered = zero_where(as<std::int64_t>(n & 0x7FF) == 0, Vec<double, N>(7.16051955e-09));
+    return scale(((part * c2 + c1) * part + lowered) * power + power);
+  }
+  QOR_INLINE Vec<double, N> scale(Vec<double, N> a) const {
+    return as<double>(as<std::uint64_t>(a) + ((n << 41) & 0xFFF0000000000000));
+  }
+};
 
 struct PowerFastDouble : Kernel<double> {
   static constexpr float ulp = 1.44e-8f * 0x1p53f;
   template <int N>
   QOR_INLINE static auto value(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& r) {
-    Vec<double, N> z;
-    r = power_by_estimate<true>(a, b, z);
+    const auto z = ln_by_estimate<true>(a) * b;
+    r = Chord<N>(z).value();
     return outside(a, std::numeric_limits<double>::min(), std::numeric_limits<double>::infinity()) |
            outside(abs(b), 0, 0x1p1017) | outside(abs(z), 0, 0x1.6232bp9);
   }
@@ -144,9 +159,13 @@ struct PowerHighFloat : Kernel<float> {
   static constexpr float ulp = 2.1;
   template <int N>
   QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
-    Vec<double, 2 * N> z;
-    r = narrow(power_by_estimate<false>(widen(a), widen(b), z));
-    return no_float_base(a) | not_finite(b) | narrow_mask(outside(abs(z), 0, 0x1.9fe37p6));
+    return value(a, b, Chord<2 * N>(ln_by_estimate<false>(widen(a)) * widen(b)), r);
+  }
+  // The same for those who know the chord.
+  template <int N>
+  QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, const Chord<2 * N>& chord, Vec<float, N>& r) {
+    r = narrow(chord.value());
+    return no_float_base(a) | not_finite(b) | narrow_mask(outside(abs(chord.z), 0, 0x1.9fe37p6));
   }
 };
 

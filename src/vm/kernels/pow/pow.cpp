@@ -5,17 +5,9 @@ namespace qor::vm {
 namespace {
 
 template <class Formula, Rules rules>
-struct Power : Formula {
+struct Power : std::conditional_t<rules == Rules::pow, AnySign<rules, Formula>, Formula> {
   using In = typename Formula::In;
-
-  QOR_INLINE static auto vector(auto a, auto b, auto& r) {
-    if constexpr (rules == Rules::pow) {
-      if (any(a <= In(0))) [[unlikely]]
-        return with_signs<rules, Formula>(a, b, r);
-    }
-    return Formula::value(a, b, r);
-  }
-  static constexpr int wide_registers = Formula::registers;
+  QOR_INLINE static auto vector(auto a, auto b, auto& r) { return Formula::value(a, b, r); }
   static int lane(In a, In b, In& r) { return power_lane<rules>(a, b, r); }
 };
 

@@ -5,18 +5,17 @@ namespace qor::vm {
 namespace {
 
 template <class Formula>
-struct PowerOfArray : Formula {
+struct PowerOfArray : AnySign<Rules::powx, Formula> {
   using In = typename Formula::In;
+  using Base = AnySign<Rules::powx, Formula>;
   In exponent;
 
   explicit PowerOfArray(In exponent) : exponent(exponent) {}
-  QOR_INLINE auto vector(auto a, auto& r) const {
-    const decltype(a) b(exponent);
-    if (any(a <= In(0))) [[unlikely]]
-      return with_signs<Rules::powx, Formula>(a, b, r);
-    return Formula::value(a, b, r);
+  QOR_INLINE auto vector(auto a, auto& r) const { return Formula::value(a, decltype(a)(exponent), r); }
+  QOR_INLINE static auto unusual(const auto& a) { return Base::unusual(a, a); }
+  QOR_INLINE auto wide(const auto& flagged, const auto& a, auto& r) const {
+    return Base::wide(flagged, a, std::remove_cvref_t<decltype(a)>(exponent), r);
   }
-  static constexpr int wide_registers = Formula::registers;
   int lane(In a, In& r) const { return power_lane<Rules::powx>(a, exponent, r); }
 };
 

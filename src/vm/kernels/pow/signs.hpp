@@ -14,8 +14,8 @@ QOR_INLINE Pair<Vec<double, N>> exponent(Vec<double, N> a, Vec<double, N> b) {
   return exponent_in_pairs(abs(a), b);
 }
 template <int N>
-QOR_INLINE Vec<double, 2 * N> exponent(Vec<float, N> a, Vec<float, N> b) {
-  return ln_by_estimate<true>(widen(abs(a))) * widen(b);
+QOR_INLINE Chord<2 * N> exponent(Vec<float, N> a, Vec<float, N> b) {
+  return Chord<2 * N>(ln_by_estimate<false>(widen(abs(a))) * widen(b));
 }
 
 // |a|^b, which is the scalar power's where `same` holds, as long as the exponents are ordinary ones.
@@ -35,21 +35,15 @@ QOR_INLINE PowerOfSize<double, N> power_of_size(Vec<double, N> b, Pair<Vec<doubl
 }
 
 template <Rules rules, int N>
-QOR_INLINE PowerOfSize<float, N> power_of_size(Vec<float, N> b, Vec<double, 2 * N> z) {
-  // To 2^-37, as root (1 + x + x^2/2 + x^3/6) with the root 2^(n/128).
-  constexpr double steps = 184.6649652337873, shifter = integer_shifter<double>;
-  const auto shifted = z * steps + shifter, x = z - (shifted - shifter) * (1 / steps);
-  const auto n = as<std::uint64_t>(shifted);
-  const auto scale = as<double>(((n << 45) & 0xFFF0000000000000) + 0x3FF0000000000000);
-  const auto root = gather(tables::pow_exp2, n & 127, 0) * scale;
-  const auto power = (((x * (1 / 6.) + 0.5) * x + 1.0) * x) * root + root;
-  // Pow computes with floats, Powx with doubles.
-  constexpr double difference = rules == Rules::pow ? 0x1p-30 : 0x1p-37;
+QOR_INLINE PowerOfSize<float, N> power_of_size(Vec<float, N> b, const Chord<2 * N>& chord) {
+  const auto power = chord.precise();
+  // Pow computes with floats and errs by seven roundings, Powx with doubles.
+  constexpr double difference = rules == Rules::pow ? 0x1.Cp-31 : 0x1p-32;
   const auto most = narrow(power * (1 + difference)), least = narrow(power * (1 - difference));
-  return {most, most == least, ~(outside(abs(b), 0, 128) | outside(abs(narrow(z)), 0, 86))};
+  return {most, most == least, ~(outside(abs(b), 0, 128) | narrow_mask(outside(abs(chord.z), 0, 86)))};
 }
 
-// Any a: the formula's results for positive ones. Returns the lanes that are left.
+// Any a, with the formula's results for positive ones. Returns the lanes that are left.
 template <Rules rules, class Formula, class T, int N>
 [[gnu::noinline, QOR_FLATTEN]] Vec<IntegerOf<T>, N> with_signs(const Vec<T, N>& a, const Vec<T, N>& b, Vec<T, N>& r) {
   using Mask = Vec<IntegerOf<T>, N>;
@@ -61,28 +55,41 @@ template <Rules rules, class Formula, class T, int N>
 
   const auto z = exponent(a, b);
   const auto size = power_of_size<rules>(b, z);
-  const Mask left = positive | not_normal(a) | ~(size.ordinary & integer);
-  auto power = size.value;
-  if (unsigned other = lane_bits(~(size.same | left))) {
-    const auto sizes = abs(a), exponents = b;  // copies whose lanes can be picked
-    auto powers = power;
-    for (; other; other &= other - 1) {
-      const int l = __builtin_ctz(other);
-      detail::set(powers, l, scalar_power<rules>(detail::get(sizes, l), detail::get(exponents, l)));
-    }
-    power = powers;
+  Mask left = not_normal(a) | ~(size.ordinary & integer);
+  r |= size.value;
+  for (unsigned other = lane_bits(~(size.same | left | positive)); other; other &= other - 1) {
+    const int l = __builtin_ctz(other);
+    const T exact = scalar_power<rules>(std::abs(detail::get(a, l)), detail::get(b, l));
+    detail::set(r, l, std::copysign(exact, detail::get(r, l)));
   }
-  r |= zero_where(zero, power);
-  Mask unusual = select(zero, ~(b > T(0)), left);
+  if (any(zero)) {
+    r = select(zero, sign, r);
+    left = select(zero, ~(b > T(0)), left);
+  }
   if (any(positive)) {
     Vec<T, N> of_positive;
     if constexpr (requires { Formula::value(a, b, z, r); })
-      unusual = select(positive, Formula::value(a, b, z, of_positive), unusual);
+      left = select(positive, Formula::value(a, b, z, of_positive), left);
     else
-      unusual = select(positive, Formula::value(a, b, of_positive), unusual);
+      left = select(positive, Formula::value(a, b, of_positive), left);
     r = select(positive, of_positive, r);
   }
-  return unusual;
+  return left;
 }
+
+// A formula for positive bases, and what Pow and Powx do with others.
+template <Rules rules, class Formula>
+struct AnySign : Formula {
+  using T = typename Formula::In;
+  static constexpr int wide_registers = Formula::registers;
+
+  // One base that isn't positive sends all lanes to `wide`, which computes both kinds.
+  QOR_INLINE static auto unusual(const auto& a, const auto&) {
+    return Vec<IntegerOf<T>, a.registers>(any(a <= T(0)) ? -1 : 0);
+  }
+  QOR_INLINE static auto wide(const auto& flagged, const auto& a, const auto& b, auto& r) {
+    return any(a <= T(0)) ? with_signs<rules, Formula>(a, b, r) : flagged;
+  }
+};
 
 }  // namespace qor::vm
