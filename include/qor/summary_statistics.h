@@ -86,8 +86,8 @@ extern "C" {
    Fast: sums of powers, the quickest way to means. Variances and what is made from them lose digits when deviations are
      small beside the mean; in float all of them, when the mean is a thousand deviations.
    OnePass: running means and deviations from them, accurate for everything.
-   UserMean: deviations from the means that the task holds. Two calls are the most accurate way, and for skewness and
-     kurtosis of doubles take less than half the time of OnePass:
+   UserMean: deviations from the means that the task holds. Two calls are the most accurate way, and from some hundred
+     observations on the fastest but for matrices; kurtosis takes a third of the time of OnePass:
 
        _kaddSSBasic(task, SSEstMean, SSMethodFast, threading);
        _kaddSSBasic(task, SSEstKurtosis, SSMethodUserMean, threading);
