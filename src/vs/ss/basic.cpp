@@ -23,7 +23,7 @@ constexpr std::int64_t address_space = std::int64_t(1) << 47;  // bytes: no arra
 template <class T>
 std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, const ThreaderTable* threading) {
   const std::int64_t p = task.integer(SSParDimension), n = task.integer(SSParObsCount);
-  if (p > address_space / n) return SSErrorMemory;
+  if (__int128(p) * n > address_space) return SSErrorMemory;
   const bool rows = p == 1 || task.integer(SSParObsStorage) & SSRows, matrix = needs_matrix(needed);
   const Observations<T> x(task.array<const T>(SSParObservations), p, n, rows);
   const T* const weights = task.array<const T>(SSParWeights);

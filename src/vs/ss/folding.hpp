@@ -35,11 +35,10 @@ class Folding {
         kernel(kernel),
         matrix(matrix),
         // Observations read where they stand are read once for each group of variables, and should stay in the cache.
-        tile(matrix || data.by_variable != 1 ? Factors<T>::most
-                                             : int(std::clamp<std::int64_t>(16384 / row(), 16, Factors<T>::most))),
+        tile(matrix || data.by_variable != 1 ? Factors<T>::most : std::clamp(rows_in(16384), 16, Factors<T>::most)),
         // 256 KiB of observations, or half as many beside their weighted copy, but no fewer than 64.
-        block(std::max<std::int64_t>(64, 262144 / (row() * (weights ? 2 : 1)))),
-        longest_(matrix || kernel.averages ? tile : int(std::clamp<std::int64_t>(16384 / row(), 16, 1024))),
+        block(std::max(64, rows_in(weights ? 131072 : 262144))),
+        longest_(matrix || kernel.averages ? tile : std::clamp(rows_in(16384), 16, 1024)),
         readable_(readable(data)) {}
 
   // Adds observations [first, end) to the moments.
@@ -89,7 +88,11 @@ class Folding {
   }
 
  private:
-  std::int64_t row() const { return data.p * std::int64_t(sizeof(T)); }
+  // How many observations fill so many bytes.
+  int rows_in(int bytes) const {
+    const std::int64_t row = data.p * std::int64_t(sizeof(T));
+    return row <= bytes ? bytes / int(row) : 0;
+  }
 
   // All but the last few observations can be read where they stand: the registers of these reach beyond the data.
   static std::int64_t readable(const Observations<T>& x) {

@@ -100,14 +100,14 @@ class Team {
   };
 
   bool reserve_for_threads(bool resumed) {
-    const std::int64_t p = folding_.data.p, n = folding_.data.n, share = n / threads_;
+    const std::int64_t p = folding_.data.p, n = folding_.data.n, share = threads_ == 1 ? n : n / threads_;
     // When the matrix outweighs the observations, the threads share one, of which each sums some columns.
     const bool whole = folding_.kernel.averages || folding_.weights;
     shares_matrix_ = folding_.matrix && threads_ > 1 && (whole ? share : std::min(folding_.block, share)) < p;
     const bool parts = is_long(n) || (is_float && resumed);
 
-    workers_ = Buffer<Worker>({threads_});
-    if (!workers_) return false;
+    if (threads_ > 1 && !(several_ = Buffer<Worker>({threads_}))) return false;
+    workers_ = threads_ > 1 ? several_.get() : &alone_;
     const auto cut_all = [&](std::uintptr_t memory) {
       Cutter cutter{memory};
       for (std::int64_t t = 0; t < threads_; ++t) {
@@ -144,7 +144,7 @@ class Team {
   bool is_long(std::int64_t count) const { return count > longest_sum || (is_alone() && count >= long_variable); }
 
   void fold_share(Worker& worker, std::int64_t thread) const {
-    const std::int64_t n = folding_.data.n, share = n / threads_;
+    const std::int64_t n = folding_.data.n, share = threads_ == 1 ? n : n / threads_;
     std::int64_t first = thread * share;
     const std::int64_t end = thread + 1 < threads_ ? first + share : n;
     Moments<T>& part = worker.moments;
@@ -219,7 +219,9 @@ class Team {
   __int128 work_;  // steps, about
   std::int64_t threads_;
   bool shares_matrix_ = false;
-  Buffer<Worker> workers_;
+  Worker* workers_ = nullptr;
+  Worker alone_;  // one thread needs no memory for its worker
+  Buffer<Worker> several_;
   Buffer<char> memory_;
   T* centre_ = nullptr;
 };
