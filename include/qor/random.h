@@ -225,8 +225,8 @@ double __kaddQSortSelect(int64_t n, double* a, int64_t k);
 float __kadsQSortSelect(int64_t n, float* a, int64_t k);
 
 /* For a symmetric p x p matrix; both return a status of summary statistics. The first tells whether the matrix is
-   positive definite, and raises the diagonal of one that is nearly so; above the diagonal it leaves other numbers. The
-   second replaces the lower triangle by that of the inverse. */
+   positive definite, and raises the diagonal of one that is nearly so, for variances of about 1: scale others before.
+   Above the diagonal it leaves other numbers. The second replaces the lower triangle by that of the inverse. */
 int32_t __kaddTestCovRank(int64_t p, double* a);
 int32_t __kadsTestCovRank(int64_t p, float* a);
 int32_t __kaddInvCov(int64_t p, double* a);
