@@ -23,7 +23,7 @@ QOR_INLINE auto sine_for_cos(auto r) {
 // cos x = (-1)^n sin(|x| + pi/2 - n pi)
 template <class Level>
 struct FloatModuloPi : Level {
-  QOR_INLINE static auto unusual(auto x) { return above(abs(x), 10000); }
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), float_limit); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr float half_pi = 0x1.921fb6p0f;
     const auto size = abs(x), ahead = size + half_pi, number = ahead * inverse_pi<float> + integer_shifter<float>;
@@ -34,11 +34,13 @@ struct FloatModuloPi : Level {
 };
 struct FloatLow : Cos<float> {
   static constexpr float ulp = 2.6f;
+  static constexpr double worst = 0x1.d1476ep+6;
   static constexpr auto& pi = pi_float_fine;
   QOR_INLINE static auto cubic(auto z) { return cubic_float(z); }
 };
 struct FloatFast : Cos<float> {
   static constexpr float ulp = 2540, first = 0.9998853206634521f;
+  static constexpr double worst = 0x1.e24f64p+9;
   static constexpr auto& pi = pi_float;
   // first r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.1659211963415146f, 0.007576601579785347f); }
@@ -58,6 +60,7 @@ struct DoubleModuloPi : Level {
 };
 struct DoubleLow : Cos<double> {
   static constexpr float ulp = 3.7f;
+  static constexpr double worst = 0x1.d8b4d421e88eap+16;
   static constexpr auto& pi = pi_double_fine;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-52
   QOR_INLINE static auto cubic(auto z) {
@@ -67,6 +70,7 @@ struct DoubleLow : Cos<double> {
 };
 struct DoubleFast : Cos<double> {
   static constexpr float ulp = 6.2e7f;
+  static constexpr double worst = 0x1.c121a9286f147p-5;
   static constexpr auto& pi = pi_double;
   QOR_INLINE static auto cubic(auto z) { return cubic_double_fast(z); }
   QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
@@ -78,7 +82,8 @@ struct DoubleFast : Cos<double> {
 
 struct FloatHigh : Cos<float> {
   static constexpr float ulp = 0.61f;
-  QOR_INLINE static auto unusual(auto x) { return above(abs(x), 10000); }
+  static constexpr double worst = 0x1.14438ap+13;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), float_limit); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x), number = (size + 0x1.921fb6p0f) * inverse_pi<float> + integer_shifter<float>;
     const auto rest = subtract_in_double(size, number - integer_shifter<float> - 0.5f);
@@ -88,6 +93,7 @@ struct FloatHigh : Cos<float> {
 };
 struct DoubleHigh : Cos<double> {
   static constexpr float ulp = 0.51f;
+  static constexpr double worst = -0x1.77ccfc28e77a6p+15;
   QOR_INLINE static auto unusual(auto x) { return above(abs(x), near_turns); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x);

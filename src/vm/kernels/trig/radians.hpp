@@ -8,11 +8,14 @@
 
 namespace qor::vm {
 
-// Pi in parts. Products of all but the last with multiples up to the bounds of the kernels are exact.
+// Pi in parts. Products of all but the last with n or n + 1/2 are exact for n up to 4096, and in double precision 2^29.
+// The bounds of the kernels lie below that. Behind each begins a longer formula with other last bits, so whoever moves
+// a bound changes results.
 inline constexpr float pi_float[] = {3.140625f, 0x1.fb4p-11f, 0x1.4442d2p-23f};
 inline constexpr float pi_float_fine[] = {3.140625f, 0x1.fb4p-11f, 0x1.444p-23f, 0x1.68c234p-38f};
 inline constexpr double pi_double[] = {0x1.921fb4p1, 0x1.4442dp-23, 0x1.8469898cc517p-47};
 inline constexpr double pi_double_fine[] = {0x1.921fb4p1, 0x1.4442dp-23, 0x1.846988p-47, 0x1.8cc51701b839ap-71};
+inline constexpr float float_limit = 10000;
 
 // x - n pi; `done` parts have been taken off before.
 template <int done = 0, class V, class T, std::size_t parts>
@@ -53,6 +56,16 @@ QOR_INLINE auto cubic_float(auto z) {
 QOR_INLINE auto cubic_double_fast(auto z) {
   return polynomial(z, -0.16666658839437162, 0.008333046645248707, -0.0001980808536178708, 2.602272538419318e-06);
 }
+
+// The fast level of Sin and SinCos in single precision.
+template <class Function>
+struct FastFloatSine : Function {
+  static constexpr float ulp = 2540, limit = float_limit, first = 0.9998853206634521f;
+  static constexpr double worst = 0x1.fbd944p+12;
+  static constexpr auto& pi = pi_float;
+  // first r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-12
+  QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16592095792293549f, 0.007576601579785347f); }
+};
 
 // For the highest accuracy in single precision: |x| - n pi in double precision, and its sine.
 template <int N>

@@ -26,19 +26,15 @@ struct ModuloPi : Level {
 };
 
 struct FloatLow : Sin<float> {
-  static constexpr float ulp = 2.6f, limit = 10000;
+  static constexpr float ulp = 2.6f, limit = float_limit;
+  static constexpr double worst = 0x1.22851p+8;
   static constexpr auto& pi = pi_float_fine;
   QOR_INLINE static auto cubic(auto z) { return cubic_float(z); }
-};
-struct FloatFast : Sin<float> {
-  static constexpr float ulp = 2540, limit = 10000, first = 0.9998853206634521f;
-  static constexpr auto& pi = pi_float;
-  // first r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-12
-  QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16592095792293549f, 0.007576601579785347f); }
 };
 struct DoubleLow : Sin<double> {
   static constexpr double limit = 0x1p24;
   static constexpr float ulp = 3.7f;
+  static constexpr double worst = -0x1.27f77b482c527p+23;
   static constexpr auto& pi = pi_double_fine;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-52
   QOR_INLINE static auto cubic(auto z) {
@@ -49,6 +45,7 @@ struct DoubleLow : Sin<double> {
 struct DoubleFast : Sin<double> {
   static constexpr double limit = 0x1p24;
   static constexpr float ulp = 6.2e7f;
+  static constexpr double worst = 0x1.3ec6e3558718bp+12;
   static constexpr auto& pi = pi_double;
   QOR_INLINE static auto cubic(auto z) { return cubic_double_fast(z); }
   QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
@@ -60,7 +57,8 @@ struct DoubleFast : Sin<double> {
 
 struct FloatHigh : Sin<float> {
   static constexpr float ulp = 0.61f;
-  QOR_INLINE static auto unusual(auto x) { return above(abs(x), 10000); }
+  static constexpr double worst = 0x1.d044bep+12;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), float_limit); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x), number = size * inverse_pi<float> + integer_shifter<float>;
     const auto sine = narrow(sine_in_double(subtract_in_double(size, number - integer_shifter<float>)));
@@ -70,6 +68,7 @@ struct FloatHigh : Sin<float> {
 };
 struct DoubleHigh : Sin<double> {
   static constexpr float ulp = 0.51f;
+  static constexpr double worst = 0x1.53e18ffba4b9ep+15;
   QOR_INLINE static auto unusual(auto x) { return above(abs(x), near_turns); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x);
@@ -84,7 +83,7 @@ struct DoubleHigh : Sin<double> {
 using namespace qor::vm;
 QOR_UNARY(sSin, la, ModuloPi<FloatLow>)
 QOR_UNARY(sSin, ha, FloatHigh)
-QOR_UNARY(sSin, ep, ModuloPi<FloatFast>)
+QOR_UNARY(sSin, ep, ModuloPi<FastFloatSine<Sin<float>>>)
 QOR_UNARY(dSin, la, ModuloPi<DoubleLow>)
 QOR_UNARY(dSin, ha, DoubleHigh)
 QOR_UNARY(dSin, ep, ModuloPi<DoubleFast>)

@@ -32,22 +32,18 @@ struct ModuloPi : Level {
 };
 
 struct FloatLow : Both<float> {
-  static constexpr float ulp = 2.9f, limit = 10000;
+  static constexpr float ulp = 2.9f, limit = float_limit;
+  static constexpr double worst = 0x1.194614p+13;
   static constexpr auto& pi = pi_float_fine;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-23
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666661202907562f, 0.00833306647837162f, -0.00019809602235909551f, 2.605780537123792e-06f);
   }
 };
-struct FloatFast : Both<float> {
-  static constexpr float ulp = 2540, limit = 10000, first = 0.9998853206634521f;
-  static constexpr auto& pi = pi_float;
-  // first r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-12
-  QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16592095792293549f, 0.007576601579785347f); }
-};
 struct DoubleLow : Both<double> {
   static constexpr double limit = 0x1p23;
   static constexpr float ulp = 3.7f;
+  static constexpr double worst = 0x1.ced9606f4c699p-4;
   static constexpr auto& pi = pi_double_fine;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-52
   QOR_INLINE static auto cubic(auto z) {
@@ -58,6 +54,7 @@ struct DoubleLow : Both<double> {
 struct DoubleFast : Both<double> {
   static constexpr double limit = 0x1p23;
   static constexpr float ulp = 6.2e7f;
+  static constexpr double worst = 0x1.c121a9286f147p-5;
   static constexpr auto& pi = pi_double;
   QOR_INLINE static auto cubic(auto z) { return cubic_double_fast(z); }
   QOR_INLINE static auto wide(auto flagged, auto x, auto& sine, auto& cosine) {
@@ -70,7 +67,8 @@ struct DoubleFast : Both<double> {
 
 struct FloatHigh : Both<float> {
   static constexpr float ulp = 0.61f;
-  QOR_INLINE static auto unusual(auto x) { return above(abs(x), 10000); }
+  static constexpr double worst = 0x1.d044bep+12;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), float_limit); }
   QOR_INLINE static auto vector(auto x, auto& sine, auto& cosine) {
     const auto size = abs(x), number = size * inverse_pi<float> + integer_shifter<float>;
     const auto rest = subtract_in_double(size, number - integer_shifter<float>), side = sign_of(rest);
@@ -82,6 +80,7 @@ struct FloatHigh : Both<float> {
 };
 struct DoubleHigh : Both<double> {
   static constexpr float ulp = 0.51f;
+  static constexpr double worst = 0x1.53e18ffba4b9ep+15;
   QOR_INLINE static auto unusual(auto x) { return above(abs(x), near_turns); }
   QOR_INLINE static auto vector(auto x, auto& sine, auto& cosine) {
     const auto size = abs(x);
@@ -111,7 +110,7 @@ struct Cis : Level {
 using namespace qor::vm;
 QOR_TWO_RESULTS(sSinCos, la, ModuloPi<FloatLow>)
 QOR_TWO_RESULTS(sSinCos, ha, FloatHigh)
-QOR_TWO_RESULTS(sSinCos, ep, ModuloPi<FloatFast>)
+QOR_TWO_RESULTS(sSinCos, ep, ModuloPi<FastFloatSine<Both<float>>>)
 QOR_TWO_RESULTS(dSinCos, la, ModuloPi<DoubleLow>)
 QOR_TWO_RESULTS(dSinCos, ha, DoubleHigh)
 QOR_TWO_RESULTS(dSinCos, ep, ModuloPi<DoubleFast>)

@@ -8,6 +8,7 @@ namespace {
 
 struct Float : Kernel<float> {
   static constexpr float ulp = 0.62f;
+  static constexpr double worst = 0x1.682ce4p-14;
   QOR_INLINE static void vector(auto x, auto& sine, auto& cosine) {
     const NearestWhole whole(x);
     sine = whole.sine(SineInDouble::of_rest(whole.rest), x);

@@ -107,6 +107,7 @@ struct ByPolynomial : Function {
 
 struct FloatLow : ByPolynomial<FloatLow, Float> {
   static constexpr float ulp = 2.3f;
+  static constexpr double worst = 0x1.c5c4bp+2;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-26
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.1666666f, 0.008333066f, -0.00019809573f, 2.6057583e-06f);
@@ -114,11 +115,13 @@ struct FloatLow : ByPolynomial<FloatLow, Float> {
 };
 struct FloatFastSine : ByPolynomial<FloatFastSine, Float> {
   static constexpr float ulp = 2700;
+  static constexpr double worst = 0x1.92b45cp+5;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.16596222f, 0.0075742775f); }
 };
 struct FloatFastCosine : ByPolynomial<FloatFastCosine, Float> {
   static constexpr float ulp = 2700, per_degree = 0x1.6c16cp-8f;
+  static constexpr double worst = 0x1.3cde46p+5;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.165961236f, 0.0075742775f); }
   template <class V>
@@ -128,6 +131,7 @@ struct FloatFastCosine : ByPolynomial<FloatFastCosine, Float> {
 };
 struct FloatHigh : ByPolynomial<FloatHigh, Float> {
   static constexpr float ulp = 0.51f;
+  static constexpr double worst = 0x1.6edcb8p+1;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-35
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666666626149496, 0.008333331108596777, -0.0001984086820906706, 2.752538438200725e-06,
@@ -154,6 +158,7 @@ Vec<float, N> large_cosd(Vec<float, N> x) {
 template <class Function>
 struct DoubleFast : ByPolynomial<DoubleFast<Function>, Function> {
   static constexpr float ulp = 6.2e7f;
+  static constexpr double worst = 0x1.e52dd243b6a4p+20;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-27
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666658839437162, 0.008333046645248707, -0.0001980808536178708, 2.6022725384503947e-06);
@@ -192,6 +197,7 @@ struct CosdLow : Cosd<DoubleLow<DoubleCosine>> {
 };
 
 struct SindHigh : SineByTable<InDegrees<double>> {
+  static constexpr double worst = 0x1.c689e08e2868bp-4;
   static int lane(double x, double& r) {
     r = std::copysign(tiny(x), x);
     return std::isfinite(x) ? ZEM_OK : Circular::lane(x, r);
@@ -210,7 +216,9 @@ struct SindHigh : SineByTable<InDegrees<double>> {
     return std::fabs(result) >= std::numeric_limits<double>::min() ? result : first / scale + rest / scale;
   }
 };
-struct CosdHigh : CosineByTable<InDegrees<double>> {};
+struct CosdHigh : CosineByTable<InDegrees<double>> {
+  static constexpr double worst = 0x1.6a75d23d626e7p+16;
+};
 
 }  // namespace
 }  // namespace qor::vm

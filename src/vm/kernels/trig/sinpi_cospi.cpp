@@ -12,9 +12,11 @@ struct Direct {
   QOR_INLINE static auto of_complement(auto rest) { return Level::sine(0.5 - abs(rest)); }
 };
 
+// The claims of the levels are for both functions.
 struct Float : Direct<Float> {
   using T = float;
   static constexpr float ulp = 3.1f;
+  static constexpr double worst = 0x1.a33b8p-9;
   // sine(v) ~ sin(pi v), |v| <= 1/2, relative error 2^-24
   QOR_INLINE static auto sine(auto v) {
     return polynomial(v * v, 3.1415927f, -5.1677103f, 2.5500777f, -0.5982922f, 0x1.3ep-4f) * v;
@@ -23,10 +25,12 @@ struct Float : Direct<Float> {
 struct FloatHigh : SineInDouble {
   using T = float;
   static constexpr float ulp = 0.62f;
+  static constexpr double worst = 0x1.682ce4p-14;
 };
 struct DoubleLow : Direct<DoubleLow> {
   using T = double;
   static constexpr float ulp = 3.2f;
+  static constexpr double worst = 0x1.bd59fedf06506p-28;
   // sine(v) ~ sin(pi v), |v| <= 1/2, relative error 2^-54
   QOR_INLINE static auto sine(auto v) {
     return polynomial(v * v, 3.141592653589793, -5.167712780049969, 2.5501640398773002, -0.5992645293189474,
@@ -38,6 +42,7 @@ struct DoubleLow : Direct<DoubleLow> {
 struct DoubleFast : Direct<DoubleFast> {
   using T = double;
   static constexpr float ulp = 4.7e5f;
+  static constexpr double worst = 0x1.cedde3c508812p+31;
   template <class V>
   QOR_INLINE static V sine(V v) {
     // v polynomial ~ sin(pi v), |v| <= 1/2, relative error 2^-34
@@ -51,6 +56,7 @@ struct DoubleFast : Direct<DoubleFast> {
 template <class Level>
 struct Sinpi : Kernel<typename Level::T> {
   static constexpr float ulp = Level::ulp;
+  static constexpr double worst = Level::worst;
   QOR_INLINE static void vector(auto x, auto& r) {
     const NearestWhole whole(x);
     r = whole.sine(Level::of_rest(whole.rest), x);
@@ -59,19 +65,23 @@ struct Sinpi : Kernel<typename Level::T> {
 template <class Level>
 struct Cospi : Kernel<typename Level::T> {
   static constexpr float ulp = Level::ulp;
+  static constexpr double worst = Level::worst;
   QOR_INLINE static void vector(auto x, auto& r) {
     const NearestWhole whole(x);
     r = whole.cosine(Level::of_complement(whole.rest));
   }
 };
 
-struct SinpiHigh : SineByTable<InHalfTurns<double>> {
+struct SinpiHigh : SineByTable<InHalfTurns<double>> {  // subnormal results: 0.75 units
+  static constexpr double worst = 0x1.37df184ae7d8dp-11;
   static int lane(double x, double& r) {
     r = tiny_half_turns(x);
     return std::isfinite(x) ? ZEM_OK : Circular::lane(x, r);
   }
 };
-struct CospiHigh : CosineByTable<InHalfTurns<double>> {};
+struct CospiHigh : CosineByTable<InHalfTurns<double>> {
+  static constexpr double worst = 0x1.b617c07f8c0dfp+24;
+};
 
 }  // namespace
 }  // namespace qor::vm

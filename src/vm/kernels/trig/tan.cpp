@@ -24,8 +24,11 @@ struct ModuloHalfPi : Level {
   }
 };
 
+// Products of n with all parts of pi/2 but the last are exact for n up to 8192, and in double precision 2^18. The
+// limits lie below that.
 struct FloatLow : Tan<float> {
   static constexpr float ulp = 4, limit = 8256;
+  static constexpr double worst = 0x1.d8ec76p+12;
   static constexpr float half_pi[] = {1.5703125f, 0x1.fb4p-12f, 0x1.444p-24f, 0x1.68c234p-39f};
   // quotient(r) ~ tan(r), |r| <= pi/4, relative error 2^-25
   QOR_INLINE static auto quotient(auto r) {
@@ -43,7 +46,8 @@ struct FloatLow : Tan<float> {
 
 struct FloatHigh : Tan<float> {
   static constexpr float ulp = 0.95f;
-  QOR_INLINE static auto unusual(auto x) { return above(abs(x), 10000); }
+  static constexpr double worst = 0x1.f044b6p+1;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), float_limit); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr float two_over_pi = 2 * inverse_pi<float>;
     const auto size = abs(x), number = size * two_over_pi + integer_shifter<float>, n = number - integer_shifter<float>;
@@ -63,6 +67,7 @@ struct FloatHigh : Tan<float> {
 
 struct DoubleHigh : Tan<double> {
   static constexpr float ulp = 0.55f;
+  static constexpr double worst = 0x1.333dfdbed6402p+16;
   QOR_INLINE static auto unusual(auto x) { return above(abs(x), near_turns); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x);
@@ -87,7 +92,7 @@ struct DoubleLarge : Tan<double> {
     const auto row = tangent_rows<double>(select(as<std::int64_t>(x), -angle.step, angle.step));
 
     // 1/d = y (1 + e + e^2 + e^3 + e^4)
-    const auto d = row[0] - rest, y = reciprocal_estimate(d), d_high = d & as<double>(decltype(angle.step)(-0x8000000));
+    const auto d = row[0] - rest, y = reciprocal_estimate(d), d_high = head(d);
     const auto e = (1 - d_high * y) - (d - d_high) * y, z = e * e, reciprocal = (z * y + y) * (e + z) + y;
 
     const auto value = tangent_slope(row, rest) * rest + (reciprocal * row[2] + (row[5] * rest + row[3]));
@@ -109,6 +114,7 @@ struct DoubleLow : DoubleLarge {
 };
 struct DoubleFast : DoubleLarge {
   static constexpr float ulp = 2.3e5f;
+  static constexpr double worst = 0x1.757b3b16fa1f2p+16;
   static constexpr double half_pi[] = {0x1.921fb4p0, 0x1.4442dp-24, 0x1.8469898cc517p-48};
   // quotient(r) ~ tan(r), |r| <= pi/4, relative error 2^-35
   QOR_INLINE static auto quotient(auto r) {

@@ -53,6 +53,8 @@ struct ByTable : Level {
 
 template <class Function>
 struct High : Function {
+  // Arguments below Unit::small are one product with the unit: up to 0.66 units off in Tand, and in Tanpi 0.75 where
+  // results are subnormal doubles, 0.97 for floats.
   static constexpr float ulp = 0.53f;
   static constexpr double worst = -0x1.d2f1c20f1161p+1;
   QOR_INLINE static auto tangent(const auto& place) {
@@ -66,6 +68,7 @@ struct High : Function {
 // and a polynomial, whose constant is (3) and whose slope (5) + (6).
 struct TandFloatLow : Tand<float> {
   static constexpr float ulp = 1.6f;
+  static constexpr double worst = 0x1.663556p+6;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto r = place.part * degree<float>.full;
     return vm::tangent<BySum>(tangent_rows<float>(place.step), r, decltype(r)(0));
@@ -73,6 +76,7 @@ struct TandFloatLow : Tand<float> {
 };
 struct TandFloatFast : Tand<float> {
   static constexpr float ulp = 7.1f;
+  static constexpr double worst = 0x1.d85988p+9;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto row = tangent_rows<float>(place.step);
     const auto r = place.part * degree<float>.full, d = row[0] - r, y = reciprocal_estimate(d), pole = row[2] * y;
@@ -90,6 +94,7 @@ struct TandDoubleLow : Tand<double> {
 };
 struct TandDoubleFast : Tand<double> {
   static constexpr float ulp = 4.3e7f;
+  static constexpr double worst = -0x1.c14c0f0c45fe3p+7;
   QOR_INLINE static auto tangent(const auto& place) {
     const auto row = tangent_rows<double>(place.step);
     const auto r = place.part * degree<double>.full, pole = 1 / (row[0] - r) * row[2];
@@ -123,6 +128,7 @@ struct ModuloHalf : Level {
 };
 struct TanpiFloatLow : Tanpi<float> {
   static constexpr float ulp = 3.6f;
+  static constexpr double worst = 0x1.fa6b02p-3;
   // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-24
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
@@ -132,6 +138,7 @@ struct TanpiFloatLow : Tanpi<float> {
 };
 struct TanpiFloatFast : Tanpi<float> {
   static constexpr float ulp = 650;
+  static constexpr double worst = 0x1.68df9cp-2;
   // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-14
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;
@@ -151,6 +158,7 @@ struct TanpiDoubleLow : Tanpi<double> {
 };
 struct TanpiDoubleFast : Tanpi<double> {
   static constexpr float ulp = 1.5e6f;
+  static constexpr double worst = 0x1.45f2d214e09f4p-18;
   // quotient(r) ~ tan(pi r), |r| <= 1/4, relative error 2^-32
   QOR_INLINE static auto quotient(auto r) {
     const auto z = r * r;

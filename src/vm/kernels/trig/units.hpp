@@ -34,7 +34,8 @@ inline constexpr UnitInRadians<double> degree<double>{0x1.1df46a2529d39p-6, 0x1.
 // The part in radians, as a sum.
 template <class T, int N>
 QOR_INLINE StepAngle<T, N> in_radians(const Place<T, N>& place, const UnitInRadians<T>& unit) {
-  const auto head = place.part & as<T>(Vec<IntegerOf<T>, N>(sizeof(T) == 4 ? -0x1000 : -0x4000000));
+  constexpr int cut = sizeof(T) == 4 ? 12 : 26;
+  const auto head = without_last<cut>(place.part);
   const auto first = head * unit.head, more = (place.part - head) * unit.full + head * unit.rest, r = first + more;
   return {place.step, r, (first - r) + more};
 }
