@@ -262,7 +262,7 @@ enum { RngAccurate = 0x40000000 };
 #define QOR_REAL_DISTRIBUTIONS(t, T)                                                                                  \
   int32_t _kad##t##RngUniform(int32_t method, StreamState* stream, int32_t n, T* r, T a, T b);                        \
   /* Methods: 0 and 1 from pairs of uniform numbers, of which 0 gives one number and 1 gives two; 2 by the inverse of \
-     the distribution, one number from one, in half the time or less. */                                              \
+     the distribution, one number from one, which is the fastest. */                                                  \
   int32_t _kad##t##RngGaussian(int32_t method, StreamState* stream, int32_t n, T* r, T a, T sigma);                   \
   /* n vectors mean + F z, z being normal numbers made by a method of Gaussian. F is the Cholesky factor of their     \
      covariance matrix F F': a lower triangle, stored whole and by rows (storage 0) or packed by columns (1), or a    \

@@ -644,20 +644,23 @@ TEST(BasicMemory, LeavesTheStateWhenThereIsNone) {
 }
 
 TEST(BasicMemory, EndsWithItsStatusWhereverItRunsOut) {
-  test::expect_status_without_memory(SSErrorMemory, [] {
-    const std::int32_t p = 2, n = 3, storage = SSColumns, full = SSFull;
-    const double x[] = {1, 2, 3, 5, 8, 13};
-    double means[p], cov[p * p], accumulated[2] = {};
-    SSTask* task = nullptr;
-    int status = __kaddSSNewTask(&task, &p, &n, &storage, x, nullptr, nullptr, 0);
-    if (status == SSOk) {
-      __kaddSSEditCovCor(task, means, cov, &full, nullptr, nullptr);
-      __kaddSSEditTask(task, SSParAccWeights, accumulated);
-      status = _kaddSSBasic(task, SSEstCov, SSMethodOnePass, nullptr);
-    }
-    __kadSSDeleteTask(&task);
-    return status;
-  });
+  // In the small unit the correlation is computed a second time; batches don't do that.
+  for (const double unit : {1., 0x1p-600}) {
+    test::expect_status_without_memory(SSErrorMemory, [=] {
+      const std::int32_t p = 2, n = 3, storage = SSColumns, full = SSFull;
+      const double x[] = {unit, 2 * unit, 3 * unit, 5 * unit, 8 * unit, 13 * unit};
+      double means[p], cor[p * p], accumulated[2] = {};
+      SSTask* task = nullptr;
+      int status = __kaddSSNewTask(&task, &p, &n, &storage, x, nullptr, nullptr, 0);
+      if (status == SSOk) {
+        __kaddSSEditCovCor(task, means, nullptr, nullptr, cor, &full);
+        if (unit == 1) __kaddSSEditTask(task, SSParAccWeights, accumulated);
+        status = _kaddSSBasic(task, SSEstCor, SSMethodOnePass, nullptr);
+      }
+      __kadSSDeleteTask(&task);
+      return status;
+    });
+  }
 }
 
 // What has no unit doesn't depend on that of the data, though their powers leave the range of T.
