@@ -269,11 +269,16 @@ int Interpolation<T>::run(const ThreaderTable* threading) {
                        });
 }
 
-// Whether a call asks for one site of one function alone, the commonest of all.
+// Whether a call asks for one site alone, the commonest of all, and for no more than that of a few functions.
 template <class T>
 bool is_one_site(const DfTask& task, const Request<T>& q, Kind kind) {
-  return q.count == 1 && on_intervals(kind) && kind != Kind::General && task.ny <= 1 && q.ndorder <= 4 &&
-         !q.cells_wanted() && !q.grid() && !q.search_callback;
+  if (q.count != 1 || !on_intervals(kind) || kind == Kind::General || q.ndorder > 4 || q.cells_wanted() || q.grid() ||
+      q.search_callback) {
+    return false;
+  }
+  const bool plain = task.ny <= 8 && !is_uniform(task) && !q.callback[Left] && !q.callback[Inside] &&
+                     !q.callback[Right] && (q.result_hint == DfResultsByFunction || q.result_hint == DfResultsBySite);
+  return task.ny <= 1 || plain;
 }
 
 // The shortest way to it. An order counts here only when its entry is 1, a callback writes to the results itself, and
@@ -294,12 +299,14 @@ int interpolate_one_site(const DfTask& task, const Request<T>& q, Search<T>& sea
     return q.callback[side](&one, &piece, &site, q.r, q.parameters[side], nullptr);
   }
   const T t = site - points[piece];
-  const T* c = coefficients<T>(task, 0) + task.order * piece;
   T* r = q.r;
-  for (std::int64_t order = 0; order < q.ndorder; ++order) {
-    if (integer(task, q.dorder, order) == 1) *r++ = order < task.order ? polynomial(c, task.order, order, t) : T(0);
+  for (std::int64_t j = 0; j < function_count(task); ++j) {
+    const T *const c = coefficients<T>(task, j) + task.order * piece, *const first = r;
+    for (std::int64_t order = 0; order < q.ndorder; ++order) {
+      if (integer(task, q.dorder, order) == 1) *r++ = order < task.order ? polynomial(c, task.order, order, t) : T(0);
+    }
+    if (r == first) *r++ = polynomial(c, task.order, 0, t);
   }
-  if (r == q.r) *r = polynomial(c, task.order, 0, t);
   return DfOk;
 }
 
@@ -315,13 +322,11 @@ int interpolate(const DfTask* task, Request<T>&& q, const ThreaderTable* threadi
         choose_search(*task, q.site_hint, q.data_hint, q.search_callback, q.search_parameters, search);
     if (status) return status;
   }
+  if (q.result_hint == 0 || q.result_hint == DfResultsSeparate) q.result_hint = DfResultsByFunction;
   const bool one_site = is_one_site(*task, q, kind);
-  if (!one_site) {
-    if (q.result_hint == 0 || q.result_hint == DfResultsSeparate) q.result_hint = DfResultsByFunction;
-    if (q.result_hint != DfResultsByFunction && q.result_hint != DfResultsByOrder && q.result_hint != DfResultsBySite &&
-        q.result_hint != DfResultsBySiteAndOrder) {
-      return DfBadResultLayout;
-    }
+  if (!one_site && q.result_hint != DfResultsByFunction && q.result_hint != DfResultsByOrder &&
+      q.result_hint != DfResultsBySite && q.result_hint != DfResultsBySiteAndOrder) {
+    return DfBadResultLayout;
   }
   if (!all_callbacks && (q.r || !q.cells_wanted())) {
     if (const DfStatus status = check_spline(*task, kind)) return status;

@@ -134,16 +134,17 @@ TYPED_TEST(Interpolation, AgreesWithTheDefinition) {
   }
 }
 
-// A single site of one function goes a short way of its own, to the same results.
+// A single site goes a short way of its own, to the same results.
 TYPED_TEST(Interpolation, OneSiteIsLikeMany) {
   using T = TypeParam;
   std::mt19937 random(9);
   for (const int order : {2, 3, 4}) {
-    for (const bool uniform : {false, true}) {
-      const Spline<T> spline(order, 0, 9, uniform, 1, order == 3, random);
+    for (const int variant : {0, 1, 2, 3}) {  // stored or uniform points, one function or three
+      const Spline<T> spline(order, 0, 9, variant % 2, variant < 2 ? 1 : 3, order == 3, random);
       for (const T site : {spline.x[0], spline.x[4], (spline.x[5] + spline.x[6]) / 2, spline.x[8]}) {
         for (const std::vector<int>& orders : {std::vector<int>{}, {1}, {0, 1}, {1, 0, 1}, {0, 0, 1, 1}}) {
-          Call<T> one = {.sites = {site}, .orders = orders}, two = {.sites = {site, site}, .orders = orders};
+          Call<T> one = {.sites = {site}, .orders = orders, .layout = DfResultsBySite}, two = one;
+          two.sites.push_back(site);
           ASSERT_EQ(one.run(spline.task), DfOk);
           ASSERT_EQ(two.run(spline.task), DfOk);
           const std::vector<T> half(two.r.begin(), two.r.begin() + long(two.r.size() / 2));
