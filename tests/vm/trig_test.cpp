@@ -5,6 +5,7 @@
 #include "support/vector_math.hpp"
 #include "vm/kernels/shared/scalar_sincos.hpp"
 #include "vm/kernels/shared/turns.hpp"
+#include "vm/kernels/trig/large_floats.hpp"
 
 using namespace test;
 
@@ -55,6 +56,19 @@ TEST(Turns, ReduceArgumentsOfAnySize) {
   expect_reduction<float>({1, 1e5}, 0x1p-41);
   expect_reduction<double>({-largest, -1e30}, 0x1p-85);
   expect_reduction<double>({1, 1e30}, 0x1p-85);
+}
+
+TEST(LargeFloats, HaveTheBitsOfTheSumInSinglePrecision) {
+  using V = qor::vm::Vec<float>;
+  for (float x : sample<float>({1e4, 0x1p30}, 1000000)) {
+    const auto angle = qor::vm::reduce(V(x));
+    for (int quarters : {0, 1}) {
+      V quick;
+      if (!qor::vm::quick_sine(V(x), quarters, quick)) continue;
+      const V slow = qor::vm::Steps<float>::alone(sine_terms(angle, quarters));
+      ASSERT_EQ(quick.v[0][0], slow.v[0][0]) << std::hexfloat << x << " and " << quarters << " quarter turns";
+    }
+  }
 }
 
 TEST(LongSinCos, IsAccurateEverywhere) {

@@ -42,6 +42,11 @@ unsigned long digits(int last, int count) {
 
 int main() {
   rows<float, 4>("sincos_table_s", 256, [](int j) { return row<float>(j, 256, nearest_by_logarithm, MPFR_RNDN); });
+  // The same sines and cosines as doubles.
+  rows<double, 2>("sine_cosine_s", 256, [](int j) {
+    const auto [rest, head, high, low] = row<float>(j, 256, nearest_by_logarithm, MPFR_RNDN);
+    return std::array{double(high) + low, double(head) + rest};
+  });
   rows<double, 4>("sincos_table_d", 512, [](int j) { return row<double>(j, 512, nearest_by_distance, MPFR_RNDZ); });
   rows<double, 4>("sincos_table_pi32_d", 64, [](int j) { return row<double>(j, 64, nearest_by_distance, MPFR_RNDN); });
 

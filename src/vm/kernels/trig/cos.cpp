@@ -1,14 +1,17 @@
 // Cos. Beside the nearest odd multiple m pi/2 of |x|, cos x is the sine of the rest, up to its sign; or, for the
 // highest accuracy in double precision, the sum from the nearest step of a table.
-#include "vm/kernels/trig/radians.hpp"
+#include "vm/kernels/trig/large_floats.hpp"
 
 namespace qor::vm {
 namespace {
 
 template <class T>
 struct Cos : Circular<T> {
+  static constexpr int wide_registers = sizeof(T) == 4 ? 2 : 4;  // floats take twice as many on the way
   QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
-    r = select(flagged, Steps<T>::alone(sine_terms(reduce(x), 1)), r);
+    decltype(x) cosine;
+    if (!quick_sine(abs(x), 1, cosine)) cosine = Steps<T>::alone(sine_terms(reduce(x), 1));
+    r = select(flagged, cosine, r);
     return not_finite(x);
   }
 };

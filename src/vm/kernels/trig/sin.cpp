@@ -1,14 +1,17 @@
 // Sin. Beside the nearest multiple n pi of |x|, sin |x| = (-1)^n sin r with a polynomial in r; or, for the highest
 // accuracy in double precision, the sum from the nearest step of a table.
-#include "vm/kernels/trig/radians.hpp"
+#include "vm/kernels/trig/large_floats.hpp"
 
 namespace qor::vm {
 namespace {
 
 template <class T>
 struct Sin : Circular<T> {
+  static constexpr int wide_registers = sizeof(T) == 4 ? 2 : 4;  // floats take twice as many on the way
   QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
-    r = select(flagged, Steps<T>::alone(sine_terms(reduce(x))) ^ sign_of(x), r);
+    decltype(x) sine;
+    if (!quick_sine(abs(x), 0, sine)) sine = Steps<T>::alone(sine_terms(reduce(x)));
+    r = select(flagged, sine ^ sign_of(x), r);
     return not_finite(x);
   }
 };

@@ -1,16 +1,20 @@
 // SinCos: both of one argument; CIS: both as a complex number.
-#include "vm/kernels/trig/radians.hpp"
+#include "vm/kernels/trig/large_floats.hpp"
 
 namespace qor::vm {
 namespace {
 
 template <class T>
 struct Both : Circular<T> {
-  static constexpr int wide_registers = sizeof(T) == 4 ? 4 : 2;
+  static constexpr int wide_registers = 2;
   QOR_INLINE static auto wide(auto flagged, auto x, auto& sine, auto& cosine) {
-    const auto angle = reduce(x);
-    sine = select(flagged, Steps<T>::joint(sine_terms(angle)) ^ sign_of(x), sine);
-    cosine = select(flagged, Steps<T>::joint(sine_terms(angle, 1)), cosine);
+    decltype(x) of_size, other;
+    if (!quick_sine_cosine(abs(x), of_size, other)) {
+      const auto angle = reduce(x);
+      of_size = Steps<T>::joint(sine_terms(angle)), other = Steps<T>::joint(sine_terms(angle, 1));
+    }
+    sine = select(flagged, of_size ^ sign_of(x), sine);
+    cosine = select(flagged, other, cosine);
     return not_finite(x);
   }
 };
