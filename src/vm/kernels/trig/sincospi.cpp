@@ -6,7 +6,7 @@
 namespace qor::vm {
 namespace {
 
-struct Float : Kernel<float> {
+struct Float : Kernel<float, SineInDouble::registers> {
   static constexpr float ulp = 0.62f;
   static constexpr double worst = 0x1.682ce4p-14;
   QOR_INLINE static void vector(auto x, auto& sine, auto& cosine) {

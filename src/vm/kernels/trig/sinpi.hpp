@@ -34,6 +34,7 @@ struct NearestWhole {
 
 // In single precision with the highest accuracy: sin(pi v) in double precision.
 struct SineInDouble {
+  static constexpr int registers = 2;  // of floats: they become four of doubles
   // sine(v) ~ sin(pi v), |v| <= 1/2, relative error 2^-27
   template <int N>
   QOR_INLINE static Vec<double, N> sine(Vec<double, N> v) {

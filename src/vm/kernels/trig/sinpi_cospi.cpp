@@ -8,6 +8,7 @@ namespace {
 // sin(pi v) for |v| up to 1/2, in the precision of the argument.
 template <class Level>
 struct Direct {
+  static constexpr int registers = 4;
   QOR_INLINE static auto of_rest(auto rest) { return Level::sine(rest); }
   QOR_INLINE static auto of_complement(auto rest) { return Level::sine(0.5 - abs(rest)); }
 };
@@ -54,7 +55,7 @@ struct DoubleFast : Direct<DoubleFast> {
 };
 
 template <class Level>
-struct Sinpi : Kernel<typename Level::T> {
+struct Sinpi : Kernel<typename Level::T, Level::registers> {
   static constexpr float ulp = Level::ulp;
   static constexpr double worst = Level::worst;
   QOR_INLINE static void vector(auto x, auto& r) {
@@ -63,7 +64,7 @@ struct Sinpi : Kernel<typename Level::T> {
   }
 };
 template <class Level>
-struct Cospi : Kernel<typename Level::T> {
+struct Cospi : Kernel<typename Level::T, Level::registers> {
   static constexpr float ulp = Level::ulp;
   static constexpr double worst = Level::worst;
   QOR_INLINE static void vector(auto x, auto& r) {

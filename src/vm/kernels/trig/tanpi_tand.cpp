@@ -106,6 +106,7 @@ struct TandDoubleFast : Tand<double> {
 template <class Level>
 struct ModuloHalf : Level {
   using T = typename Level::In;
+  static constexpr int registers = sizeof(T) == 4 ? 2 : 4;
   static constexpr T halves = integer_shifter<T> / 2;  // sums with it are multiples of a half
 
   QOR_INLINE static auto at(auto size) {
