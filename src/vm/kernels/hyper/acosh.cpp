@@ -57,6 +57,7 @@ struct AcoshDouble : Acosh<double> {
   static constexpr int registers = 6;
   static constexpr Environment environment = callers_environment;
 
+  // Near 1, x + sqrt(x^2 - 1) loses what it has over 1, digits of the result. From 2^28 on, the root is x.
   template <int N>
   QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
     const auto unusual = outside(x, 1.0625, 0x1p28);

@@ -64,6 +64,10 @@ struct AtanhDoubleLow : Atanh<double> {
   static constexpr float ulp = 3.5;
   static constexpr double worst = 0x1.ffe33ea86223ap-13;
   QOR_INLINE static auto vector(auto x, auto& r) {
+    if (all_zero(x)) {
+      r = sign_of(x);
+      return x != 0.0;
+    }
     const auto [leading, rest] = quotient(abs(x));
     const auto logarithm = short_ln(short_one_plus(leading + rest), [](auto u, auto minus_ln_r, auto k_ln2) {
       return ((LogOfSum<double>::series(u) + u) + minus_ln_r) + k_ln2;
@@ -76,6 +80,10 @@ struct AtanhDoubleFast : Atanh<double> {
   static constexpr float ulp = 3e5;
   static constexpr double worst = 0x1.ffde14a4357ffp-13;
   QOR_INLINE static auto vector(auto x, auto& r) {
+    if (all_zero(x)) {
+      r = sign_of(x);
+      return x != 0.0;
+    }
     const auto [leading, rest] = quotient(abs(x));
     const auto logarithm = short_ln(exact_one_plus(leading + rest), [](auto u, auto minus_ln_r, auto k_ln2) {
       // bend ~ log(1 + u) - u, |u| <= 0.0014, error 2^-39

@@ -49,7 +49,7 @@ QOR_INLINE auto by_powers(V x, V& r, Combine combine) {
   const V up = as<float>(0x3F000000 + exponent), down = as<float>(0x3F000000 - exponent);
   const V cosh = up + down, sinh = up - down;
   r = odd ? combine(z, sinh, cosh) | sign_of(x) : combine(z, cosh, sinh);
-  return outside(abs(x), 0, 87.3365326f);
+  return outside(abs(x), 0, 87.3365326f);  // 126 ln2: beyond, 2^-k / 2 has no exponent
 }
 
 template <bool odd>
@@ -100,7 +100,7 @@ struct CoshSinhFloatHigh : CoshSinh<float, odd> {
     if (odd) large = select(row > 31, large, size);
     const auto value = as<float>(as<std::uint32_t>(large + small) + (as<std::uint32_t>(n - row) << 19));
     r = odd ? value | sign_of(x) : value;
-    return outside(abs(x), 0, 88.7011795f);
+    return outside(abs(x), 0, 88.7011795f);  // the last row before 128 ln2, where e^|x| overflows
   }
 };
 
@@ -127,11 +127,10 @@ struct ReducedByLn2 {
   QOR_INLINE V down(V a) const { return as<double>(as<std::uint64_t>(a) - exponent); }
 };
 
-struct CoshDouble : CoshSinh<double, false> {
-  QOR_INLINE static auto unusual(auto x) { return outside(abs(x), 0, 0x1.61d9ap9); }  // 707.7
-};
+// From 1021 ln2 = 707.7 on, 2^-k / 2 has no exponent.
+QOR_INLINE auto large(auto x) { return outside(abs(x), 0, 0x1.61d9ap9); }
 
-struct CoshDoubleHigh : CoshDouble {
+struct CoshDoubleHigh : CoshSinh<double, false> {
   static constexpr float ulp = 0.8;
   static constexpr double worst = -0x1.4da4484afe3dcp-11;
   template <int N>
@@ -145,11 +144,11 @@ struct CoshDoubleHigh : CoshDouble {
     // cosh ~ cosh(z) - 1, |z| <= ln2/256, error 2^-63
     const auto cosh = (z2 * 0.041666676847894581 + 0.49999999999999067) * z2;
     r = ((sinh * (up - down) + (cosh * (up + down) + up_low)) + down) + up;
-    return unusual(x);
+    return large(x);
   }
 };
 
-struct CoshDoubleLow : CoshDouble {
+struct CoshDoubleLow : CoshSinh<double, false> {
   static constexpr float ulp = 1.6;
   static constexpr double worst = 0x1.7f93a58ad488bp+2;
   template <int N>
@@ -164,7 +163,7 @@ struct CoshDoubleLow : CoshDouble {
     // cosh_z_less_one ~ cosh(z) - 1, |z| <= ln2/512, error 2^-65
     const auto cosh_z_less_one = (z2 * 0.041666680840909361 + 0.49999999999996786) * z2;
     r = (cosh_z_less_one * cosh + sinh_z * sinh) + cosh;
-    return unusual(x);
+    return large(x);
   }
 };
 
@@ -194,7 +193,7 @@ struct SinhDoubleHigh : CoshSinh<double, true> {
     const auto cosh =
         (((z2 * 2.4801762009559563e-05 + 0.0013888888970874393) * z2 + 0.041666666666648838) * z2 + 0.5) * z2;
     r = (((cosh * sinh_y + (sinh * linear + sinh_y_low)) + linear) + sinh_y) | sign_of(x);
-    return outside(abs(x), 0, 0x1.4ee34p9);  // 669.8
+    return outside(abs(x), 0, 0x1.4ee34p9);  // 966.3 ln2, where the low part of 2^-k / 2 is still a normal number
   }
 };
 
@@ -214,7 +213,7 @@ struct SinhDoubleLow : CoshSinh<double, true> {
     // cosh ~ cosh(z) - 1, |z| <= ln2/256, error 2^-65
     const auto cosh = (z2 * 0.041666680840909361 + 0.49999999999996786) * z2;
     r = ((cosh_y * sinh + cosh * sinh_y) + sinh_y) | sign_of(x);
-    return outside(abs(x), 0, 0x1.61d9ap9);  // 707.7
+    return large(x);
   }
 };
 

@@ -35,7 +35,7 @@ struct TanhFloat : Tanh<float> {
   static constexpr double worst = 0x1.33aae4p+2;
   template <int N>
   QOR_INLINE static auto vector(Vec<float, N> x, Vec<float, N>& r) {
-    // Zeros, and from the last piece on.
+    // Zeros, and the last piece, which begins at 10: its result is 1.
     if (everywhere(abs(x), [](auto some) { return outside(some, 0x1p-149f, 10); })) {
       r = (as<float>(abs(x) >= 1.0f) & Vec<float, N>(1.0f)) | sign_of(x);
       return not_finite(x);
@@ -54,7 +54,7 @@ struct TanhDouble : Tanh<double> {
   template <int N>
   QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
     const auto size = abs(x);
-    // Below, the products lose digits; beyond, the result is 1.
+    // Below, the products lose digits; the last piece begins at 20, and its result is 1.
     if (everywhere(size, [](auto some) { return outside(some, 0x1p-512, 20); })) {
       const auto tiny = min(size, 0x1p-512);
       r = select(size < 1.0, (tiny + 1.0) * tiny, 1.0) | sign_of(x);

@@ -8,8 +8,8 @@
 namespace qor::vm {
 namespace {
 
-// The series and roots of a precision. A head has so few bits that its products with estimates and heads of 1/pi are
-// exact.
+// The series and roots of a precision. A short head has so few bits that its products with estimates and heads of 1/pi
+// are exact.
 template <class T>
 struct Pieces;
 
@@ -20,11 +20,11 @@ struct Pieces<float> {
   static constexpr float inverse_pi = 0x1.46p-2f, inverse_pi_sine = -4.94902561e-05f,
                          inverse_pi_cosine = inverse_pi_sine;
 
-  QOR_INLINE static auto head(auto x) { return as<float>(as<std::uint32_t>(x) & 0xFFFFE000); }
+  QOR_INLINE static auto short_head(auto x) { return without_last<13>(x); }
   // 1/sqrt(t) to 12 bits. The corrections below reach up to a relative error of 1.7 * 2^-12.
   QOR_INLINE static auto inverse_root(auto t) { return without_last<12>(rsqrt_estimate(t)); }
   QOR_INLINE static auto defect(auto minus_root, auto low, auto r) {
-    const auto high = head(minus_root);
+    const auto high = short_head(minus_root);
     return ((high * r + 2.0f) + low * r) + (minus_root - high) * r;
   }
   // e correction(e) ~ 1/sqrt(1 - e/2) - 1, |e| <= 0.0017, error 2^-32
@@ -50,7 +50,7 @@ struct Pieces<double> {
   static constexpr double inverse_pi = 0x1.45f307p-2, inverse_pi_sine = -2.0598845603958264e-09,
                           inverse_pi_cosine = -2.0598845557518669e-09;
 
-  QOR_INLINE static auto head(auto x) { return as<double>(as<std::uint64_t>(x) & 0xFFFFFFFFFC000000); }
+  QOR_INLINE static auto short_head(auto x) { return without_last<26>(x); }
   // 1/sqrt(t) to 13 bits
   QOR_INLINE static auto inverse_root(auto t) { return without_last<40>(rsqrt_estimate(t)); }
   QOR_INLINE static auto defect(auto minus_root, auto low, auto r) { return (minus_root * r + 2.0) + low * r; }
@@ -95,7 +95,7 @@ struct HalfAngle {
   template <bool ordinary>
   QOR_INLINE Pair<V> minus_root() const {
     using P = Pieces<T>;
-    const V r = P::inverse_root(ordinary ? t : max(t, T(0x1p-60))), head = P::head(minus_2t),
+    const V r = P::inverse_root(ordinary ? t : max(t, T(0x1p-60))), head = P::short_head(minus_2t),
             rest = (minus_2t - head) * r;
     const V high = head * r, e = P::defect(high, rest, r);  // 2 (1 - t r^2)
     return {high, P::correction(e) * ((high + rest) * e) + rest};
@@ -193,7 +193,7 @@ struct Asinpi {
     const HalfAngle s(x);
     const auto [root, far_rest] = s.template minus_root<ordinary>();
     const auto v = select(s.near, ordinary ? s.size : s.size * T(0x1p64), root), rest = zero_where(s.near, far_rest);
-    const auto v_high = P::head(v), product = v_high * P::inverse_pi;
+    const auto v_high = P::short_head(v), product = v_high * P::inverse_pi;
     const auto start = zero_where(s.near, decltype(x)(T(0.5))), high = start + product;
     const auto low = rest * P::inverse_pi + (((start - high) + product) + (v - v_high) * P::inverse_pi);
     const auto series = P::series_in_half_turns(s.square) + P::inverse_pi_sine;
@@ -201,7 +201,7 @@ struct Asinpi {
     return change_sign(ordinary ? value : value * select(s.near, decltype(x)(T(0x1p-64)), T(1)), x);
   }
   QOR_INLINE static auto tiny(auto x) {
-    const auto v = abs(x) * T(0x1p64), v_high = P::head(v);
+    const auto v = abs(x) * T(0x1p64), v_high = P::short_head(v);
     const auto value = (v * P::inverse_pi_sine + (v - v_high) * P::inverse_pi) + v_high * P::inverse_pi;
     return change_sign(value * T(0x1p-64), x);
   }
@@ -218,7 +218,7 @@ struct Acospi {
   QOR_INLINE static auto formula(auto x) {
     const HalfAngle s(x);
     const auto [root, far_rest] = s.template minus_root<ordinary>();
-    const auto v = select(s.near, s.size, root), v_high = P::head(v), rest = zero_where(s.near, far_rest);
+    const auto v = select(s.near, s.size, root), v_high = P::short_head(v), rest = zero_where(s.near, far_rest);
     const auto series = P::series_in_half_turns(s.square) + P::inverse_pi_cosine;
     const auto value =
         ((v + rest) * series + (rest * P::inverse_pi + (v - v_high) * P::inverse_pi)) + v_high * P::inverse_pi;
