@@ -21,13 +21,15 @@ struct Asinh : Kernel<T, sizeof(T) == 4 ? 4 : 6> {
       return decltype(x == x)(0);
     }
     const auto bounded = min(size, T(0x1p30));
-    const auto by_root = root_less_one(bounded);
     // For small x, sqrt(1 + 2 t) - 1 = t - t^2/2 + t^3/2
     const auto [square, rest] = square_of(bounded);
     const auto t = min((rest + square) * T(0.5), 1), t2 = t * t;
-    const auto series = ordered_sum(t, (t * t2 - t2) * T(0.5));
-    const auto small = size <= (sizeof(T) == 4 ? T(0x1p-4) : T(0x1p-9));
-    const Pair less_one = {select(small, series.high, by_root.high), select(small, series.low, by_root.low)};
+    Pair less_one = ordered_sum(t, (t * t2 - t2) * T(0.5));
+    const auto by_root = size > (sizeof(T) == 4 ? T(0x1p-4) : T(0x1p-9));
+    if (any(by_root & (size < T(0x1p30)))) {
+      const auto [high, low] = root_less_one(bounded);
+      less_one = {select(by_root, high, less_one.high), select(by_root, low, less_one.low)};
+    }
     r = change_sign(ln_one_plus(plus_root(bounded, less_one), size), x);
     return not_finite(x);
   }
@@ -62,16 +64,16 @@ struct AsinhFloat : Asinh<float> {
   static constexpr double worst = 0x1.c3523ep+0;
   static constexpr Environment environment = callers_environment;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    if (all_zero(x)) {
-      r = sign_of(x);
-      return x != 0.0f;
-    }
     const auto size = widen(finite(abs(x))), square = size * size;
     // 1 + w has no room for a tiny w when it is rounded upwards.
     const auto series = size - size * square * (1 / 6.);
-    const auto log = precise_log1p(size + square / (sqrt(square + 1.0) + 1.0));
     // Rounded with its sign, since the caller may round downwards.
-    r = narrow(copysign(select(size < 0x1p-12, series, log), widen(x)));
+    if (everywhere(x, [](auto some) { return abs(some) < 0x1p-12f; })) {
+      r = narrow(copysign(series, widen(x)));
+    } else {
+      const auto log = precise_log1p(size + square / (sqrt(square + 1.0) + 1.0));
+      r = narrow(copysign(select(size < 0x1p-12, series, log), widen(x)));
+    }
     return not_finite(x);
   }
 };
