@@ -39,49 +39,56 @@ Exact asinh(const Exact& z) { return ln(z + sqrt(z * z + one)); }
 Exact atanh(const Exact& z) { return (ln(one + z) - ln(one - z)) / Exact{2, 0}; }
 Exact acosh(const Exact& z) { return ln(z + sqrt(z + one) * sqrt(z - one)); }
 
-// The worst error of either part, over arguments whose parts have sizes from 2^-scale to 2^scale.
+// Either part of each result beside the exact one, over arguments whose parts have sizes from 2^-scale to 2^scale.
 template <class T>
-void accuracy(const char* name, void (*const* table)(int, const std::complex<T>*, std::complex<T>*),
-              Exact (*exact)(const Exact&), int scale, double bound = 0.51) {
+void accuracy(const std::string& name, void (*const* unit)(int, const std::complex<T>*, std::complex<T>*),
+              void (*const* strided)(int, const std::complex<T>*, int, std::complex<T>*, int),
+              Exact (*exact)(const Exact&), int scale) {
   std::mt19937_64 random(7);
   std::uniform_real_distribution<double> fraction(1, 2), exponent(-scale, scale);
   const auto part = [&] { return T(std::ldexp(fraction(random), int(exponent(random))) * (random() % 2 ? 1 : -1)); };
-  std::vector<std::complex<T>> a(4000), r(a.size());
+  std::vector<std::complex<T>> a(test::detail::samples(4000));
   for (auto& z : a) z = {part(), part()};
-  table[1](int(a.size()), a.data(), r.data());
-  double worst = 0;
-  std::complex<T> at;
-  for (std::size_t k = 0; k < a.size(); ++k) {
-    const Exact z = exact({a[k].real(), a[k].imag()});
-    const double error = std::max(test::ulps(r[k].real(), z.re), test::ulps(r[k].imag(), z.im));
-    if (!(error <= worst)) worst = error, at = a[k];
+  for (const qor::vm::Claim& claim : test::detail::known_worst(name)) a.push_back({T(claim.at[0]), T(claim.at[1])});
+  std::vector<Real> wanted;
+  for (const auto& z : a) {
+    const Exact r = exact({z.real(), z.imag()});
+    wanted.push_back(r.re), wanted.push_back(r.im);
   }
-  EXPECT_LE(worst, bound) << name << " at " << std::hexfloat << at;
+  const int n = int(a.size());
+  test::detail::compare<T>(
+      name, name + "I", wanted, [&](int slot, T* r) { unit[slot](n, a.data(), reinterpret_cast<std::complex<T>*>(r)); },
+      [&](int slot, T* r) {
+        std::vector<std::complex<T>> apart(2 * n);
+        strided[slot](n, a.data(), 1, apart.data(), 2);
+        for (int k = 0; k < n; ++k) r[4 * k] = apart[2 * k].real(), r[4 * k + 2] = apart[2 * k].imag();
+      },
+      [&](std::size_t k) {
+        return test::detail::hexadecimal(a[k / 2].real()) + ", " + test::detail::hexadecimal(a[k / 2].imag());
+      });
 }
-#define ACCURATE(F, scale, formula)                                                                \
-  accuracy(                                                                                        \
-      "c" #F, qor_zem_kernel_c##F##_ttab, [](const Exact& z) -> Exact { return formula; }, scale); \
-  accuracy(                                                                                        \
-      "z" #F, qor_zem_kernel_z##F##_ttab, [](const Exact& z) -> Exact { return formula; }, scale)
-
-TEST(ComplexFunctions, RoundEachPartOnce) {
-  ACCURATE(Exp, 5, exp(z));
-  ACCURATE(Cosh, 5, cosh(z));
-  ACCURATE(Sinh, 5, sinh(z));
-  ACCURATE(Tanh, 3, sinh(z) / cosh(z));
-  ACCURATE(Cos, 5, cosh(i * z));
-  ACCURATE(Sin, 5, sinh(i * z) / i);
-  ACCURATE(Tan, 3, sinh(i * z) / (i * cosh(i * z)));
-  ACCURATE(Asinh, 10, asinh(z));
-  ACCURATE(Atanh, 10, atanh(z));
-  ACCURATE(Acosh, 10, acosh(z));
-  ACCURATE(Asin, 10, asinh(i * z) / i);
-  ACCURATE(Atan, 10, atanh(i * z) / i);
-  ACCURATE(Acos, 10, (Exact{Real::pi() / 2, 0} - asinh(i * z) / i));
-  ACCURATE(Ln, 30, ln(z));
-  ACCURATE(Log10, 30, (ln(z) / Exact{log(Real(10)), 0}));
-  ACCURATE(Sqrt, 30, sqrt(z));
-}
+#define ACCURATE(F, scale, formula)                                                          \
+  TEST(ComplexAccuracy, F) {                                                                 \
+    const auto exact = [](const Exact& z) -> Exact { return formula; };                      \
+    accuracy("c" #F, qor_zem_kernel_c##F##_ttab, qor_zem_kernel_c##F##I_ttab, exact, scale); \
+    accuracy("z" #F, qor_zem_kernel_z##F##_ttab, qor_zem_kernel_z##F##I_ttab, exact, scale); \
+  }
+ACCURATE(Exp, 5, exp(z))
+ACCURATE(Cosh, 5, cosh(z))
+ACCURATE(Sinh, 5, sinh(z))
+ACCURATE(Tanh, 3, sinh(z) / cosh(z))
+ACCURATE(Cos, 5, cosh(i* z))
+ACCURATE(Sin, 5, sinh(i* z) / i)
+ACCURATE(Tan, 3, (sinh(i * z) / (i * cosh(i * z))))
+ACCURATE(Asinh, 10, asinh(z))
+ACCURATE(Atanh, 10, atanh(z))
+ACCURATE(Acosh, 10, acosh(z))
+ACCURATE(Asin, 10, asinh(i* z) / i)
+ACCURATE(Atan, 10, atanh(i* z) / i)
+ACCURATE(Acos, 10, (Exact{Real::pi() / 2, 0} - asinh(i * z) / i))
+ACCURATE(Ln, 30, ln(z))
+ACCURATE(Log10, 30, (ln(z) / Exact{log(Real(10)), 0}))
+ACCURATE(Sqrt, 30, sqrt(z))
 
 // Argument and result, and the status that the thread then has.
 struct Case {

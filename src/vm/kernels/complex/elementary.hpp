@@ -68,21 +68,35 @@ int status_of(std::complex<T> r, Arguments... arguments) {
 template <class T>
 constexpr Sse exact_sums = sizeof(T) == 4 ? Sse::nearest : Sse::plain;
 
+// What F claims of either part of its results, and where that is attained: for most by arc sines and cosines of
+// doubles.
+template <class F>
+struct Accuracy {
+  static constexpr float ulp = 0.512f;
+  static constexpr double worst[] = {-0x1.2f6aa7df1d4ecp-2, -0x1.e8eebf78910a3p-8};
+};
+template <>
+struct Accuracy<complex::Cos> {
+  static constexpr float ulp = 0.66f;
+  static constexpr double worst[] = {46066.743875913933, 0.5};  // beside a zero of the real cosine
+};
+
 // A function F of complex/functions.hpp; it is reported if it says so.
 template <class T, class F, Sse sse = exact_sums<T>>
-struct Elementary {
+struct Elementary : Accuracy<F> {
   using In = std::complex<T>;
   using Out = In;
   static constexpr Environment environment = {X87::extended_precision, sse};
-  static constexpr float ulp = 0.66f;  // of either part; 0.51 but beside zeros of cosines far out
   static constexpr bool has_far = sizeof(T) == 8 && complex::has_far<F>;
+  static constexpr int wide_registers = 2;
 
   QOR_INLINE static auto vector(auto a, auto& r) {
     const auto x = as_doubles(a.re), y = as_doubles(a.im);
     using R = Wide<T, std::remove_const_t<decltype(x)>>;
-    const auto unusual = F::outside(x, y) | beyond(a.re) | beyond(a.im);
-    return round_into(r, F::template of<R>(ordinary(unusual, x), ordinary(unusual, y)), unusual);
+    const auto left = F::outside(x, y) | beyond(a.re) | beyond(a.im);
+    return round_into(r, F::template of<R>(ordinary(left, x), ordinary(left, y)), left);
   }
+  static auto unusual(auto a) requires has_far { return F::outside(a.re, a.im); }
 
   // Large parts. A result that is too near to the middle between two numbers becomes NaN, since `lane` computes with
   // other errors.

@@ -1,30 +1,13 @@
 // Sums of two products of doubles, correct to the last bit or nearly so: what complex products and quotients are made
 // of.
 #pragma once
-#include <cfloat>
-
 #include "vm/kernels/complex/infinite_operands.hpp"
-#include "vm/kernels/shared/double_double.hpp"
+#include "vm/kernels/complex/sums.hpp"
 
 namespace qor::vm {
 
 // The kernels of a product or quotient: the accurate one has two forms, since they report and round differently.
 enum class Form { contiguous, strided, fast };
-
-// A number with its halves, whose products with other halves are exact.
-template <class V>
-struct Factor {
-  V whole, high, low;
-
-  QOR_INLINE explicit Factor(V x) : whole(x) {
-    high = as<double>((as<std::int64_t>(x) + (std::int64_t(1) << 26)) & -(std::int64_t(1) << 27));
-    low = x - high;
-  }
-  QOR_INLINE Factor operator-() const { return Factor(-whole, -high, -low); }
-
- private:
-  QOR_INLINE Factor(V whole, V high, V low) : whole(whole), high(high), low(low) {}
-};
 
 // a * b + c * d as a rounded sum and what is missing from it; `plain` is the sum as the processor forms it.
 template <class V>
@@ -33,12 +16,9 @@ struct Dot {
 };
 template <class V>
 QOR_INLINE Dot<V> dot(const Factor<V>& a, const Factor<V>& b, const Factor<V>& c, const Factor<V>& d) {
-  const auto error = [](const Factor<V>& x, const Factor<V>& y, V product) {
-    return ((x.high * y.high - product) + x.high * y.low + x.low * y.high) + x.low * y.low;
-  };
   const V p = a.whole * b.whole, q = c.whole * d.whole;
   const Pair<V> heads = exact_sum(p, q);
-  const V errors = error(a, b, p) + error(c, d, q), sum = heads.high + errors;
+  const V errors = product_error(a, b, p) + product_error(c, d, q), sum = heads.high + errors;
   return {sum, heads.low + ((heads.high - sum) + errors), heads.high};
 }
 

@@ -1,4 +1,5 @@
-// The complex exponential.
+// The complex exponential. One formula serves all levels; there are two kernels since a strided one enters the
+// contiguous kernel that stands in its own level's slot.
 #include "vm/kernels/complex/elementary.hpp"
 
 using namespace qor::vm;

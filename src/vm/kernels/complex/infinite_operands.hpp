@@ -31,8 +31,8 @@ std::complex<T> direction(std::complex<T> a) {
   return {part(a.real()), part(a.imag())};
 }
 
-// a * b, or a * conj(b), for operands that are not all finite. Where none is infinite, a part is no number and makes the
-// result none.
+// a * b, or a * conj(b), for operands that are not all finite. Where none is infinite, a part is no number and makes
+// the result none.
 template <bool by_conj, class T>
 std::complex<T> product_by_direction(std::complex<T> a, std::complex<T> b) {
   constexpr T infinity = std::numeric_limits<T>::infinity();

@@ -4,7 +4,8 @@
 using namespace qor::vm;
 ELEMENTARY(Log10)
 
-// The thread's mode decides on subnormal numbers in strided kernels, and in cLn but at low accuracy.
+// The thread's mode decides on subnormal numbers in strided kernels, and in cLn but at low accuracy. (For kernels that
+// are registered twice see exp.cpp.)
 using cLn = Elementary<float, complex::Ln, Sse::by_mode>;
 using cLnLow = Elementary<float, complex::Ln>;
 QOR_UNARY_UNIT(cLn, la, cLnLow)

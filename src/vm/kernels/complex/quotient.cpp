@@ -2,7 +2,6 @@
 // parts each; the contiguous kernel alone rounds by way of the 80-bit format, which shows in one part of 2,000.
 #include "vm/frame/kernel.hpp"
 #include "vm/kernels/complex/exact.hpp"
-#include "vm/kernels/complex/sums.hpp"
 
 namespace qor::vm {
 namespace {

@@ -1,4 +1,4 @@
-// The complex square root.
+// The complex square root. That of floats has two kernels with one formula for the reason that exp.cpp gives.
 #include "vm/kernels/complex/elementary.hpp"
 
 namespace qor::vm {

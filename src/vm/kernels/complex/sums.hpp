@@ -19,14 +19,29 @@ using VectorOf = typename PartsOf<R>::type;
 template <class R>
 constexpr bool is_pair = !std::is_same_v<R, VectorOf<R>>;
 
-// a b - product, where product is a b rounded. The halves have 27 bits, so that their products are exact.
+// A number with its halves, whose products with other halves are exact.
+template <class V>
+struct Factor {
+  V whole, high, low;
+
+  QOR_INLINE explicit Factor(V x) : whole(x) {
+    high = as<double>((as<std::int64_t>(x) + (std::int64_t(1) << 26)) & -(std::int64_t(1) << 27));
+    low = x - high;
+  }
+  QOR_INLINE Factor operator-() const { return Factor(-whole, -high, -low); }
+
+ private:
+  QOR_INLINE Factor(V whole, V high, V low) : whole(whole), high(high), low(low) {}
+};
+
+// a b - product, where product is a b rounded.
+template <class V>
+QOR_INLINE V product_error(const Factor<V>& a, const Factor<V>& b, V product) {
+  return ((a.high * b.high - product) + a.high * b.low + a.low * b.high) + a.low * b.low;
+}
 template <class V>
 QOR_INLINE V product_error(V a, V b, V product) {
-  const auto high_half = [](V x) {
-    return as<double>((as<std::int64_t>(x) + (std::int64_t(1) << 26)) & -(std::int64_t(1) << 27));
-  };
-  const V a_high = high_half(a), a_low = a - a_high, b_high = high_half(b), b_low = b - b_high;
-  return ((a_high * b_high - product) + a_high * b_low + a_low * b_high) + a_low * b_low;
+  return product_error(Factor<V>(a), Factor<V>(b), product);
 }
 
 template <class V>
