@@ -5,12 +5,16 @@ namespace qor::vm {
 namespace {
 
 struct CdfNormFloat : Tail<CdfNormFloat, float>, OfNormal {
+  static constexpr float ulp = 0.84;
+  static constexpr double worst = -0x1.9e7dd8p+3;
   static constexpr float end = 14.1701851f;
   static constexpr double area_at_end = 0x1p-149;
   static constexpr auto& exact_table = tables::normalf_exact_64;
   static constexpr int steps = 64, exact_scale = 64;
 };
 struct CdfNormDouble : Tail<CdfNormDouble, double>, OfNormal {
+  static constexpr float ulp = 0.76;
+  static constexpr double worst = 0x1.cdaeabffd57f4p-4;
   static constexpr double end = 38.485408335567335, area_at_end = 0x1p-1074;
   static constexpr auto& exact_table = tables::normal_exact_128;
   static constexpr int steps = 128, exact_scale = 128;
@@ -18,7 +22,8 @@ struct CdfNormDouble : Tail<CdfNormDouble, double>, OfNormal {
 
 // The other levels have one table in each precision; the fast one takes every other node.
 struct CdfNormFloatFast : CdfNormFloat {
-  static constexpr float ulp = 220;
+  static constexpr float ulp = 180;
+  static constexpr double worst = -0x1.897fecp+3;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [at, d, index] = from_node<32>(abs(x), 14.1875f);
     const auto [area, slope] = gather_pairs(tables::normalf_64, index << 1);
@@ -32,6 +37,7 @@ struct CdfNormFloatFast : CdfNormFloat {
 
 struct CdfNormFloatLow : CdfNormFloat {
   static constexpr float ulp = 1.6;
+  static constexpr double worst = -0x1.2c3c6p+3;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [at, d, index] = from_node<64>(abs(x), 14.1875f);
     const auto [area, slope] = gather_pairs(tables::normalf_64, index);
@@ -45,7 +51,8 @@ struct CdfNormFloatLow : CdfNormFloat {
 };
 
 struct CdfNormDoubleFast : CdfNormDouble {
-  static constexpr float ulp = 0x1p22;
+  static constexpr float ulp = 3e6;
+  static constexpr double worst = -0x1.292fffffffdf5p+5;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [at, d, index] = from_node<64>(abs(x), 38.5);
     const auto [area, slope] = gather_pairs(tables::normal_128, index << 1);
@@ -62,7 +69,8 @@ struct CdfNormDoubleFast : CdfNormDouble {
 };
 
 struct CdfNormDoubleLow : CdfNormDouble {
-  static constexpr float ulp = 1.75;
+  static constexpr float ulp = 1.85;
+  static constexpr double worst = -0x1.27b7b48fd906bp+5;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [at, d, index] = from_node<128>(abs(x), 38.5);
     const auto [area, slope] = gather_pairs(tables::normal_128, index);

@@ -18,7 +18,8 @@ struct Erf : Kernel<T> {
 };
 
 struct ErfFloatFast : Erf<float> {
-  static constexpr float ulp = 450;
+  static constexpr float ulp = 280;
+  static constexpr double worst = 0x1.c00012p-6;
   QOR_INLINE static void vector(auto x, auto& r) {
     const auto [at, d, index] = reduce<128>(x);
     const auto [value, slope] = gather_pairs(tables::erff_128, index);
@@ -28,6 +29,7 @@ struct ErfFloatFast : Erf<float> {
 
 struct ErfFloatLow : Erf<float> {
   static constexpr float ulp = 2;
+  static constexpr double worst = 0x1.c373e6p-9;
   QOR_INLINE static void vector(auto x, auto& r) {
     const auto [at, d, index] = reduce<128>(x);
     const auto [value, slope] = gather_pairs(tables::erff_128, index);
@@ -38,7 +40,8 @@ struct ErfFloatLow : Erf<float> {
 };
 
 struct ErfDoubleFast : Erf<double> {
-  static constexpr float ulp = 0x1p19;
+  static constexpr float ulp = 3.2e5;
+  static constexpr double worst = 0x1.c5bfffe4d6832p-9;
   QOR_INLINE static void vector(auto x, auto& r) {
     const auto [at, d, index] = reduce<128>(x);
     const auto [value, slope] = gather_pairs(tables::erf_128, index);
@@ -51,7 +54,8 @@ struct ErfDoubleFast : Erf<double> {
 };
 
 struct ErfDoubleLow : Erf<double> {
-  static constexpr float ulp = 2.5;
+  static constexpr float ulp = 2.6;
+  static constexpr double worst = 0x1.0004093794111p-8;
   QOR_INLINE static void vector(auto x, auto& r) {
     const auto [at, d, index] = reduce<128>(x);
     const auto [value, slope] = gather_pairs(tables::erf_128, index);
@@ -100,7 +104,7 @@ template <class Series>
 struct ErfHigh : Erf<typename Series::Element> {
   using T = typename Series::Element;
   static constexpr float ulp = 0.79;
-  static constexpr double worst = 0.0136773456;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.c02de4p-7 : -0x1.c5b4e36092525p-9;
   QOR_INLINE static void vector(auto x, auto& r) {
     const auto size = abs(x);
     const auto node = from_node<Series::steps>(size, Erf<T>::last);

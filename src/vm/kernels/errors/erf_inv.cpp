@@ -45,7 +45,8 @@ struct ErfInvDouble : ErfInv<double> {
 };
 
 struct ErfInvFloatFast : ErfInvFloat {
-  static constexpr float ulp = 1150;
+  static constexpr float ulp = 1070;
+  static constexpr double worst = 0x1.ffffc2p-2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [row, t] = part_of<16>(1 - abs(x));
     const auto [constant, linear] = gather_pairs(tables::erf_invf_16, row);
@@ -56,6 +57,7 @@ struct ErfInvFloatFast : ErfInvFloat {
 
 struct ErfInvFloatLow : ErfInvFloat {
   static constexpr float ulp = 3.2;
+  static constexpr double worst = 0x1.fffd0ap-2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [row, t] = part_of<8>(1 - abs(x));
     const auto [c0, c1, c2, c3] = gather_rows(tables::erf_invf_8, row);
@@ -65,7 +67,8 @@ struct ErfInvFloatLow : ErfInvFloat {
 };
 
 struct ErfInvDoubleFast : ErfInv<double> {
-  static constexpr float ulp = 0x1p26;
+  static constexpr float ulp = 6.3e7;
+  static constexpr double worst = 0x1.ffffffffff471p-2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto size = abs(x);
     const auto [row, t] = part_of<16>(1 - size);
@@ -78,6 +81,7 @@ struct ErfInvDoubleFast : ErfInv<double> {
 template <class Base>
 struct ErfInvHigh : Base {
   static constexpr float ulp = 0.51;
+  static constexpr double worst = sizeof(typename Base::In) == 4 ? 0x1.fc7742p-2 : 0x1.fd9099c02b024p-3;
   template <class T, int N>
   QOR_INLINE static auto vector(Vec<T, N> x, Vec<T, N>& r) {
     // 1 - |x| = y + rest without an error, and y scale is in [1, 2).

@@ -16,6 +16,8 @@ struct ErfcInv {
 
   static constexpr auto& double_table = tables::erf_inv_exact_4;
   static constexpr auto& float_table = tables::erf_invf_exact_8;
+  static constexpr double worst_double = 0x1.0467e9e9a267dp-1, worst_float = 0x1.d2353cp-7,
+                          worst_strided = 0x1.7fe25cp-1;
 };
 struct CdfNormInv {
   static constexpr int end = 1;
@@ -26,6 +28,8 @@ struct CdfNormInv {
 
   static constexpr auto& double_table = tables::cdf_norm_inv_exact_4;
   static constexpr auto& float_table = tables::cdf_norm_invf_exact_8;
+  static constexpr double worst_double = 0x1.6085a466987c9p-1, worst_float = 0x1.8f2566p-6,
+                          worst_strided = 0x1.422544p-2;
 };
 
 // Special values; `inside` computes the others.
@@ -57,6 +61,7 @@ QOR_INLINE Vec<T, N> by_parts(const T (*table)[width], Vec<T, N> x) {
 template <class Function>
 struct Double : Kernel<double> {
   static constexpr float ulp = 0.51;
+  static constexpr double worst = Function::worst_double;
   static constexpr Environment environment = {.x87 = X87::extended_precision};
 
   template <int N>
@@ -167,6 +172,7 @@ struct FloatInverse : Kernel<float> {
 template <class Function>
 struct Float : FloatInverse<Function> {
   static constexpr float ulp = 0.501;
+  static constexpr double worst = Function::worst_float;
   static constexpr Environment environment = callers_environment;
   template <int N>
   QOR_INLINE static auto vector(Vec<float, N> x, Vec<float, N>& r) {
@@ -178,6 +184,7 @@ struct Float : FloatInverse<Function> {
 template <class Function>
 struct StridedFloat : FloatInverse<Function> {
   static constexpr float ulp = 0.502;
+  static constexpr double worst = Function::worst_strided;
   template <int N>
   QOR_INLINE static auto vector(Vec<float, N> x, Vec<float, N>& r) {
     r = by_parts<Function, 8>(Function::float_table, x);

@@ -50,7 +50,9 @@ QOR_INLINE Pair<Vec<double, N>> exp_of_square(Vec<double, N> x) {
 
 struct ErfcxFloat {
   using T = float;
-  static constexpr float ulp = 0.98;
+  // Where subnormal numbers count as zero, 1.38 units from 2^64 on: the quotient's low part vanishes.
+  static constexpr float ulp = 0.96;
+  static constexpr double worst = 0x1.ff0e32p-1;
   static constexpr int coefficients = std::size(erfcx_float);
   QOR_INLINE static auto coefficient(int i, auto interval) { return one_of_four(erfcx_float[i], interval); }
   static constexpr float below_one(int i) { return erfcx_float[i][0]; }
@@ -62,7 +64,8 @@ struct ErfcxFloat {
 };
 struct ErfcxDouble {
   using T = double;
-  static constexpr float ulp = 0.93;
+  static constexpr float ulp = 0.94;
+  static constexpr double worst = 0x1.5633164c972f3p-8;
   static constexpr int coefficients = std::size(erfcx_double[0]);
   QOR_INLINE static auto coefficient(int i, auto interval) {
     const auto [even, odd] = gather_pairs(erfcx_double, interval, i / 2 * 2);

@@ -74,12 +74,10 @@ QOR_INLINE Vec<double, N> bend(Vec<double, N> p, Vec<double, N> hd, Vec<double, 
   return (in_p * (p * p) - p) * d + (cubic * (d2 * d) - lacking);
 }
 
-// The area to half a unit in the last place and a little more.
+// The area to half a unit in the last place and a little more; the function says how much.
 template <class Function>
 struct ExactTail : Function {
   using T = typename Function::In;
-  static constexpr float ulp = 0.85;
-  static constexpr double worst = 8.74207497;
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr T last = T(std::size(Function::exact_table) - 1) / Function::steps;
     const auto [at, d, index] = from_node<Function::steps>(abs(x), last);

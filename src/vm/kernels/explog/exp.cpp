@@ -102,8 +102,8 @@ struct ExpFloatPlain : ExpFloat {
 };
 
 struct ExpFloatLow : ExpFloatPlain {
-  static constexpr float ulp = 2.8;
-  static constexpr double worst = 0x1.62f25cp-2;
+  static constexpr float ulp = 3;
+  static constexpr double worst = -0x1.79109ap+2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x * log2_e + integer_shifter<float>, n = shifted - integer_shifter<float>;
     const auto rest = (x - n * ln2_high) - n * ln2_low;

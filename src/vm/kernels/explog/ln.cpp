@@ -59,8 +59,8 @@ struct LnFloat : Kernel<float> {
 };
 
 struct LnFloatHigh : LnFloat {
-  static constexpr float ulp = 0.9;
-  static constexpr double worst = 0x1.55767ep+0;
+  static constexpr float ulp = 0.98;
+  static constexpr double worst = 0x1.556f9p+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [k, m] = near_one(x);
     const auto f = m - 1.0f;
@@ -72,8 +72,8 @@ struct LnFloatHigh : LnFloat {
   }
 };
 struct LnFloatLow : LnFloat {
-  static constexpr float ulp = 3.9;
-  static constexpr double worst = 0x1.c4546cp-1;
+  static constexpr float ulp = 4;
+  static constexpr double worst = 0x1.c3fd74p-1;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [k, m] = near_one(x);
     const auto f = m - 1.0f;
@@ -85,7 +85,8 @@ struct LnFloatLow : LnFloat {
   }
 };
 struct LnFloatFast : LnFloat {
-  static constexpr float ulp = 3000;
+  static constexpr float ulp = 1600;
+  static constexpr double worst = 0x1.8ebf86p-1;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [k, m] = near_one(x);
     const auto f = m - 1.0f;

@@ -78,8 +78,8 @@ struct Log10DoubleLow : Log10<double> {
 constexpr float log2_high = 0x1.3442p-2f, log2_low = 0x1.95ecp-19f;  // log10 2 = high - low
 
 struct Log10FloatHigh : Log10<float> {
-  static constexpr float ulp = 0.75;
-  static constexpr double worst = 0x1.0096d2p+0;
+  static constexpr float ulp = 0.78;
+  static constexpr double worst = 0x1.00902p+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [u, row, R] = multiply<111, 8>(x, 0x1p-9f, float(c));
     const auto [table_high, table_low] = gather_pairs(tables::log10f_multiplier, row);
@@ -94,8 +94,8 @@ struct Log10FloatHigh : Log10<float> {
 };
 
 struct Log10FloatLow : Log10<float> {
-  static constexpr float ulp = 2.1;
-  static constexpr double worst = 0x1.555a5cp+0;
+  static constexpr float ulp = 2.7;
+  static constexpr double worst = 0x1.555cb4p+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [k, m] = near_one(x);
     const auto t = m - 1.0f, t2 = t * t;
@@ -110,7 +110,8 @@ struct Log10FloatLow : Log10<float> {
 };
 
 struct Log10FloatFast : Log10<float> {
-  static constexpr float ulp = 3000;
+  static constexpr float ulp = 1000;
+  static constexpr double worst = 0x1.5555dcp+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [k, m] = near_one(x);
     const auto t = m - 1.0f;

@@ -61,8 +61,8 @@ double short_series(double x) {
 
 // Element by element, in the caller's environment.
 struct Log1pDouble : Kernel<double> {
-  static constexpr float ulp = 0.51;
-  static constexpr double worst = 0x1.f37b2eb0dc2efp-7;
+  static constexpr float ulp = 0.52;
+  static constexpr double worst = 0x1.d03914b5e8d96p+43;
   static constexpr Environment environment = callers_environment;
 
   static int lane(double x, double& r) {
@@ -158,8 +158,8 @@ QOR_INLINE auto without_table(V x, V& r, Polynomial polynomial) {
 }
 
 struct Log1pFloatLow : Log1pFloat {
-  static constexpr float ulp = 1.8;
-  static constexpr double worst = 0x1.57fdeep-2;
+  static constexpr float ulp = 2.2;
+  static constexpr double worst = 0x1.55a5f6p-2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     return without_table(x, r, [](auto f) {
       // f + f^2 polynomial ~ log(1 + f), |f| <= 1/3, relative error 2^-24
@@ -169,7 +169,8 @@ struct Log1pFloatLow : Log1pFloat {
   }
 };
 struct Log1pFloatFast : Log1pFloat {
-  static constexpr float ulp = 3000;
+  static constexpr float ulp = 1600;
+  static constexpr double worst = -0x1.c501e8p-3;
   QOR_INLINE static auto vector(auto x, auto& r) {
     // f + f^2 polynomial ~ log(1 + f), |f| <= 1/3, relative error 2^-13
     return without_table(x, r, [](auto f) { return polynomial(f, -0.5f, 0.332896233f, -0.267402589f, 0.219883725f); });
