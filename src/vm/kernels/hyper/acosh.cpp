@@ -57,44 +57,60 @@ struct AcoshDouble : Acosh<double> {
   static constexpr int registers = 6;
   static constexpr Environment environment = callers_environment;
 
-  // Near 1, x + sqrt(x^2 - 1) loses what it has over 1, digits of the result. From 2^28 on, the root is x.
+  // Near 1 the logarithm would lose digits, as that of a number near 1. From 2^28 on, sqrt(x^2 - 1) is x.
   template <int N>
   QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
     const auto unusual = outside(x, 1.0625, 0x1p28);
     if (!any(unusual)) [[likely]] {
-      r = by_root(x);
+      r = ln_plus(x, precise_root(square_less_one(x)));
       return unusual;
     }
     const auto near = x < 1.0625, large = x >= 0x1p28;
+    const bool some_near = any(near & (x != 1.0));
+    const auto from_one = max(x, 1.0);
     r = 0.0;
-    if (any(~unusual)) r = zero_where(near, by_root(min(max(x, 1.0625), 0x1p28)));
-    if (any(near & (x != 1.0))) r = select(near, near_one(max(x, 1.0)), r);
+    if (any(~unusual)) {
+      const auto bounded = min(max(x, 1.0625), 0x1p28);
+      const auto [high, low] = square_less_one(bounded);
+      const auto root = precise_root(Pair{select(near, twice_t(from_one), high), zero_where(near, low)});
+      r = zero_where(near, ln_plus(bounded, root));
+      if (some_near) r = select(near, near_one(from_one, root), r);
+    } else if (some_near) {
+      r = zero_where(~near, near_one(from_one, precise_root(Pair<Vec<double, N>>{twice_t(from_one), 0.0})));
+    }
     if (any(large)) r = select(large, precise_ln(finite(x) * 0.5, Nothing(), 2), r);  // ln(2 x)
     return (x < 1.0) | not_finite(x);
   }
 
  private:
-  // ln(x + sqrt(x^2 - 1))
-  template <int N>
-  QOR_INLINE static Vec<double, N> by_root(Vec<double, N> x) {
+  template <class V>
+  QOR_INLINE static Pair<V> square_less_one(V x) {
     const auto [head, rest] = split(x);
-    const auto leading = head * head - 1.0, more = (head + x) * rest, y = leading + more;
-    const auto [s, s_low] = precise_root(Pair{y, more - (y - leading)});
-    const auto root = s + s_low, root_low = s_low - (root - s);
+    const V leading = head * head - 1.0, more = (head + x) * rest, y = leading + more;
+    return {y, more - (y - leading)};
+  }
+  // ln(x + sqrt(x^2 - 1)) from the root.
+  template <class V>
+  QOR_INLINE static V ln_plus(V x, Pair<V> parts) {
+    const V root = parts.high + parts.low, root_low = parts.low - (root - parts.high);
     const auto [sum, lost] = ordered_sum(x, root);
     return precise_ln(sum, lost + root_low);
   }
-  // With t = x - 1, sqrt(2 t) (1 + q(t)).
-  template <int N>
-  QOR_INLINE static Vec<double, N> near_one(Vec<double, N> x) {
-    const auto t = x - 1.0;
-    const auto [s, s_low] = precise_root(Pair<Vec<double, N>>{max(t + t, 0x1p-52), 0.0});
+  // 2 (x - 1), but for 1.
+  template <class V>
+  QOR_INLINE static V twice_t(V x) {
+    return max((x - 1.0) * 2.0, 0x1p-52);
+  }
+  // With t = x - 1, sqrt(2 t) (1 + q(t)) from the root.
+  template <class V>
+  QOR_INLINE static V near_one(V x, Pair<V> root) {
+    const V t = x - 1.0;
     // q ~ acosh(1 + t)/sqrt(2 t) - 1, 0 <= t <= 1/16, error 2^-63
-    const auto q =
+    const V q =
         polynomial(t, -0.08333333333333333, 0.018749999999998292, -0.0055803571425533235, 0.0018988715016353228,
                    -0.0006991287255860877, 0.00027110225892521564, -0.00010853766920052042, 4.015927769351041e-05) *
         t;
-    return zero_where(x == 1.0, ((s + s_low) * q + s_low) + s);
+    return zero_where(x == 1.0, ((root.high + root.low) * q + root.low) + root.high);
   }
 };
 
