@@ -65,6 +65,17 @@ struct Fdim : Kernel<T> {
   }
 };
 
+// Lanes without a number. One comparison looks at two registers, so the lanes beside count as such too.
+template <class T, int N>
+QOR_INLINE auto no_number(Vec<T, N> x) {
+  Vec<IntegerOf<T>, N> mask;
+  repeat<N>([&](auto i) {
+    constexpr int first = i & ~1, second = first + 1 < N ? first + 1 : first;
+    mask.v[i] = typename Vec<IntegerOf<T>>::Register(Processor<T>::unordered(x.v[first], x.v[second]));
+  });
+  return mask;
+}
+
 // The larger or smaller of two. A NaN gives way to a number; of two NaNs b's remains.
 template <class T>
 struct Extreme : Kernel<T> {
@@ -80,23 +91,25 @@ template <class T>
 struct Fmax : Extreme<T> {
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = max(a, b);
-    return unordered(a, b);
+    return no_number(r);
   }
 };
 template <class T>
 struct Fmin : Extreme<T> {
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     r = min(a, b);
-    return unordered(a, b);
+    return no_number(r);
   }
 };
 // By magnitude; the greater (MaxMag) or lesser (MinMag) value of two as large, a when they compare equal.
+// Where subnormal numbers count as zero, max and min give zero for them. MinMag keeps them beside other numbers, so it
+// picks by magnitude where MaxMag compares the extremes.
 template <class T>
 struct MaxMag : Extreme<T> {
-  static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
-    r = select(abs(a) == abs(b), max(b, a), select(abs(b) < abs(a), a, b));
-    return unordered(a, b);
+    const auto greater = max(b, a), lesser = min(b, a);
+    r = select(greater < -lesser, lesser, greater);
+    return no_number(r);
   }
 };
 template <class T>
