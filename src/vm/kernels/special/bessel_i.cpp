@@ -6,7 +6,8 @@ namespace {
 
 template <class T, int n>
 struct I : ExtendedPrecision, Kernel<T> {
-  static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.65;
+  static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.6;
+  static constexpr double worst = n == 0 ? 0x1.81ced0db06e84p+8 : 0x1.ef208cd9e107ap-2;
 
   // exp(-x) I(x)
   static Working<T> scaled(double x) {

@@ -27,6 +27,7 @@ W expint1(double x) {
 template <class T>
 struct ExpInt1 : ExtendedPrecision, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.65;
+  static constexpr double worst = 0x1.19baa25250069p+9;
 
   static int lane(T x, T& r) {
     if (x > 0) {
@@ -83,6 +84,7 @@ QOR_INLINE auto wide(Vec<double, N> x) {
 template <class T>
 struct ExpInt1Fast : ExpInt1<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 200 : 2e6;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.100b1p-2 : 0x1.3db1ecd9e492bp+3;
   static constexpr int registers = sizeof(T) == 4 ? 2 : 3;
 
   QOR_INLINE static auto vector(auto x, auto& r) {

@@ -59,6 +59,7 @@ W log_gamma(double x) {
 template <class T>
 struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.6;
+  static constexpr double worst = 0x1.0d5ba987def71p+0;
 
   QOR_INLINE static auto unusual(auto x) { return outside(x, T(cells_begin), T(cells_end)); }
   QOR_INLINE static auto vector(auto x, auto& r) {

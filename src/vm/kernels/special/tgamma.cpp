@@ -7,6 +7,7 @@ namespace {
 template <class T>
 struct TGamma : ExtendedPrecision, Kernel<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.55;
+  static constexpr double worst = 0x1.0d7d925262a2ap+7;
   // Below this, all values but those next to the poles are too small for T.
   static constexpr T lowest = sizeof(T) == 4 ? -43 : -185;
 
