@@ -102,9 +102,9 @@ TEST(Bessel, HigherOrdersAreAccurateAroundTheOrderAndFarFromIt) {
       ORDER(d, Yn, yn, order, parts);
     }
   }
-  // Around n^2/8, where the recurrence gives way to waves.
-  for (int order : {32, 33, 34, 35, 101}) {
-    const Range parts = {0.12 * order, 0.15 * order};
+  // Where the recurrence gives way to waves.
+  for (const auto& [order, x] : {std::pair{32, 100.}, {33, 102.}, {50, 117.}, {101, 187.}, {200, 300.}}) {
+    const Range parts = {0.95 * x / order, 1.05 * x / order};
     ORDER(s, Jn, jn, order, parts);
     ORDER(d, Jn, jn, order, parts);
     ORDER(s, Yn, yn, order, parts);

@@ -98,19 +98,58 @@ QOR_INLINE Vec<double, N> bessel_wave(Vec<double, N> x, int eighths) {
   return (sum_head * height + (sum_rest * height + sum * height_rest)) * 0x1p-32;
 }
 
-// The same for higher orders n, where x >= n^2/8. It takes as long as some 20 orders of the recurrence.
-inline bool waves_serve(unsigned n, double x) { return n >= 32 && x >= double(n) * n / 8; }
+// Debye's expansion for higher orders n: with q = sqrt(x^2 - n^2) and t = q - n acos(n/x) - pi/4,
+//   J = sqrt(2/(pi q)) (P cos t + R sin t)       P = 1 - u2/q^2 + u4/q^4 - ...
+//   Y = sqrt(2/(pi q)) (P sin t - R cos t)       R = u1/q - u3/q^3 + ...
+// where u_k is a polynomial of degree k in c^2, c = n/q. These are their coefficients, by
+//   c^(k+1) u_(k+1) = (c^2 + c^4)/2 (c^k u_k)' + 1/8 (the integral of (1 + 5 c^2) c^k u_k from 0)
+struct Debye {
+  static constexpr int terms = 12;
+  double u[terms + 1][terms + 1];
+
+  constexpr Debye() : u() {
+    u[0][0] = 1;
+    for (int k = 0; k < terms; ++k) {
+      for (int j = 0; j <= k; ++j) {
+        const double power = k + 2 * j;
+        u[k + 1][j] += u[k][j] * (power / 2 + 1 / (8 * (power + 1)));
+        u[k + 1][j + 1] += u[k][j] * (power / 2 + 5 / (8 * (power + 3)));
+      }
+    }
+  }
+};
+inline constexpr Debye debye;
+
+// Where these terms suffice, and the recurrence would take longer. The angle t is some n^2/(2 x) ahead of x, whose last
+// digits are lost: beyond 512 the recurrence is more exact.
+inline bool waves_serve(unsigned n, double x) {
+  if (n < 32 || x <= n || double(n) * n > 1024 * x) return false;
+  const double q = std::sqrt((x - n) * (x + n));
+  return q - n * std::atan(q / n) > 56;
+}
 template <class W>
 BesselPair<W> bessel_waves(unsigned n, double x) {
-  const W four_squares = 4 * W(n) * n, step = 1 / (8 * W(x));
-  W term = 1, p = 1, q = 0;  // term = a_k/x^k
-  for (int k = 1; std::fabs(term) > std::numeric_limits<W>::epsilon() / 4; ++k) {
-    term *= (four_squares - W(2 * k - 1) * (2 * k - 1)) * step / k;
-    (k % 2 ? q : p) += k / 2 % 2 ? -term : term;
+  const W order = n, q = std::sqrt((x - order) * (x + order));
+  const double s = 1 / double(q), c = n * s;
+  double p = 0, r = 0, power = 1, term = 1;
+  for (int k = 1; k <= Debye::terms && term > 0x1p-60; ++k) {
+    double u = 0;
+    for (int j = k; j >= 0; --j) u = u * (c * c) + debye.u[k][j];
+    term = u * (power *= s);
+    (k % 2 ? r : p) += k % 4 >= 2 ? -term : term;
   }
+
+  // t = x - (2 n + 1) pi/4 + ahead, and the last has more digits than a double.
+  const W ahead = order * (std::atan2(order, q) - order / (x + q));
+  const double near = double(ahead), rest = double(ahead - near);
+  const LongSinCos turn = long_sincos(near);
+  const W sin_ahead = turn.sin + (W(turn.sin_rest) + rest * turn.cos);
+  const W cos_ahead = turn.cos + (W(turn.cos_rest) - rest * turn.sin);
   const Phase<W> t(long_sincos(x), n);
-  const W height = std::sqrt(1 / (std::numbers::pi_v<W> * x));
-  return {height * (p * t.cos - q * t.sin), height * (p * t.sin + q * t.cos)};
+  const W sin = t.sin * cos_ahead + t.cos * sin_ahead, cos = t.cos * cos_ahead - t.sin * sin_ahead;
+
+  const W height = std::sqrt(1 / (std::numbers::pi_v<W> * q));
+  return {height * (cos + (p * cos + r * sin)), height * (sin + (p * sin - r * cos))};
 }
 
 // J for x <= bessel_far, by cells around the multiples of 1/4: in vectors for results of type T, and alone in W.

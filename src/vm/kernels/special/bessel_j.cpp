@@ -90,8 +90,8 @@ W higher_j(unsigned n, double x) {
 
 template <class T>
 struct Jn : ExtendedPrecision, Kernel<T> {
-  // Of the wave's height where x is larger than the order. Between a large order n and n^2/8 errors add up: 13 units at
-  // order 49,000.
+  // Of the wave's height where x is larger than the order. Between an order n beyond 1,000 and n^2/1024 errors add up:
+  // 13 units at order 49,000.
   static constexpr float ulp = is_float<T> ? 0.501 : 1;
   BesselOrder order;
 

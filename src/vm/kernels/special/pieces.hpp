@@ -6,6 +6,7 @@
 #include <numbers>
 #include <tables/explog.hpp>
 #include <tables/special.hpp>
+#include <utility>
 
 #include "vm/kernels/explog/log.hpp"
 
