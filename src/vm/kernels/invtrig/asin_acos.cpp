@@ -4,6 +4,7 @@
 // asin |x| = pi/2 - 2 asin sqrt(t) and acos |x| = 2 asin sqrt(t).
 #include "vm/frame/kernel.hpp"
 #include "vm/kernels/shared/double_double.hpp"
+#include "vm/kernels/shared/everywhere.hpp"
 
 namespace qor::vm {
 namespace {
@@ -80,6 +81,9 @@ struct Pieces<double> {
   }
 };
 
+// What a formula has to serve: most arrays hold only sizes from Arc::least to below 1, or to below 1/2.
+enum class Reach { below_half, below_one, all };
+
 // The angle of x in [-1, 1], or from |x| = 1/2 on half of it, by its sine.
 template <class T, int N>
 struct HalfAngle {
@@ -91,11 +95,12 @@ struct HalfAngle {
   QOR_INLINE explicit HalfAngle(V x)
       : size(abs(x)), minus_2t(size - T(1)), near(size < T(0.5)), t(minus_2t * T(-0.5)), square(min(x * x, t)) {}
 
-  // -2 sqrt(t) = high + low, where not near zero. Of other than ordinary x, t may be 0.
-  template <bool ordinary>
+  // -2 sqrt(t) = high + low, where not near zero. Where |x| may be 1, so may t be 0.
+  template <Reach reach>
   QOR_INLINE Pair<V> minus_root() const {
     using P = Pieces<T>;
-    const V r = P::inverse_root(ordinary ? t : max(t, T(0x1p-60))), head = P::short_head(minus_2t),
+    if constexpr (reach == Reach::below_half) return {V(T(0)), V(T(0))};
+    const V r = P::inverse_root(reach == Reach::below_one ? t : max(t, T(0x1p-60))), head = P::short_head(minus_2t),
             rest = (minus_2t - head) * r;
     const V high = head * r, e = P::defect(high, rest, r);  // 2 (1 - t r^2)
     return {high, P::correction(e) * ((high + rest) * e) + rest};
@@ -120,8 +125,6 @@ struct Domain : Kernel<T> {
   QOR_INLINE static auto invalid(auto x) { return above(abs(x), T(1)); }
 };
 
-// Function::formula<ordinary>(x) serves sizes from the least to below 1, which is all that most arrays hold, and
-// formula<false> the others too.
 template <class Function>
 struct Arc : Domain<typename Function::T>, Function {
   using T = typename Function::T;
@@ -131,13 +134,16 @@ struct Arc : Domain<typename Function::T>, Function {
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     if (!any(outside(abs(x), least, 1))) [[likely]] {
-      r = Function::template formula<true>(x);
+      if (!everywhere(x, [](auto some) { return abs(some) < T(0.5); })) [[likely]]
+        r = Function::template formula<Reach::below_one>(x);
+      else
+        r = Function::template formula<Reach::below_half>(x);
       return decltype(x == x)(0);
     }
     if (!any(abs(x) >= least))
       r = Function::tiny(x);
     else
-      r = Function::template formula<false>(x);
+      r = Function::template formula<Reach::all>(x);
     return Domain<T>::invalid(x);
   }
 };
@@ -149,10 +155,10 @@ struct Asin {
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.9f;
   static constexpr double worst = sizeof(T) == 4 ? -0x1.0c2478p-1 : 0x1.000dfc0f0405ap-1;
 
-  template <bool ordinary>
+  template <Reach reach>
   QOR_INLINE static auto formula(auto x) {
     const HalfAngle s(x);
-    const auto [root, rest] = s.template minus_root<ordinary>();
+    const auto [root, rest] = s.template minus_root<reach>();
     const auto high = P::half_pi + root;
     const auto low = ((P::half_pi - high) + root) + (rest + P::half_pi_low);
     const auto v = select(s.near, s.size, rest + root);
@@ -169,10 +175,10 @@ struct Acos {
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.85f;
   static constexpr double worst = sizeof(T) == 4 ? -0x1.0fdbdep-1 : 0x1.362ee3ae0da18p-1;
 
-  template <bool ordinary>
+  template <Reach reach>
   QOR_INLINE static auto formula(auto x) {
     const HalfAngle s(x);
-    const auto [root, far_rest] = s.template minus_root<ordinary>();
+    const auto [root, far_rest] = s.template minus_root<reach>();
     const auto v = select(s.near, s.size, root), rest = zero_where(s.near, far_rest);
     const auto low = rest - change_sign(s.start(x, P::half_pi_low), x);
     return s.start(x, P::half_pi) - change_sign(((v + rest) * P::series(s.square) + low) + v, x);
@@ -188,17 +194,18 @@ struct Asinpi {
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 1.0f;
   static constexpr double worst = sizeof(T) == 4 ? 0x1.7f0a26p-125 : 0x1.000a99254737dp-1;
 
-  template <bool ordinary>
+  template <Reach reach>
   QOR_INLINE static auto formula(auto x) {
     const HalfAngle s(x);
-    const auto [root, far_rest] = s.template minus_root<ordinary>();
-    const auto v = select(s.near, ordinary ? s.size : s.size * T(0x1p64), root), rest = zero_where(s.near, far_rest);
+    const auto [root, far_rest] = s.template minus_root<reach>();
+    const auto v = select(s.near, reach != Reach::all ? s.size : s.size * T(0x1p64), root),
+               rest = zero_where(s.near, far_rest);
     const auto v_high = P::short_head(v), product = v_high * P::inverse_pi;
     const auto start = zero_where(s.near, decltype(x)(T(0.5))), high = start + product;
     const auto low = rest * P::inverse_pi + (((start - high) + product) + (v - v_high) * P::inverse_pi);
     const auto series = P::series_in_half_turns(s.square) + P::inverse_pi_sine;
     const auto value = ((rest + v) * series + low) + high;
-    return change_sign(ordinary ? value : value * select(s.near, decltype(x)(T(0x1p-64)), T(1)), x);
+    return change_sign(reach != Reach::all ? value : value * select(s.near, decltype(x)(T(0x1p-64)), T(1)), x);
   }
   QOR_INLINE static auto tiny(auto x) {
     const auto v = abs(x) * T(0x1p64), v_high = P::short_head(v);
@@ -214,10 +221,10 @@ struct Acospi {
   static constexpr float ulp = sizeof(T) == 4 ? 0.8f : 0.85f;
   static constexpr double worst = sizeof(T) == 4 ? 0x1.f66794p-2 : 0x1.fffe4dd980a53p-2;
 
-  template <bool ordinary>
+  template <Reach reach>
   QOR_INLINE static auto formula(auto x) {
     const HalfAngle s(x);
-    const auto [root, far_rest] = s.template minus_root<ordinary>();
+    const auto [root, far_rest] = s.template minus_root<reach>();
     const auto v = select(s.near, s.size, root), v_high = P::short_head(v), rest = zero_where(s.near, far_rest);
     const auto series = P::series_in_half_turns(s.square) + P::inverse_pi_cosine;
     const auto value =
