@@ -16,7 +16,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
-
 #include <random>
 #include <string>
 #include <type_traits>

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "vm/frame/kernel.hpp"
+#include "vm/kernels/basic/no_number.hpp"
 
 namespace qor::vm {
 namespace {
@@ -53,7 +54,7 @@ template <class T>
 struct Frac : Kernel<T> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = fraction(x, round_to_integral<_MM_FROUND_TO_ZERO>(x));
-    return not_finite(x);
+    return no_number(r);  // that of an infinity is none either
   }
   static void lane(T x, T& r) { r = fraction_of_special(x); }
 };
@@ -63,7 +64,7 @@ struct Modf : Kernel<T> {
   QOR_INLINE static auto vector(auto x, auto& whole, auto& part) {
     whole = round_to_integral<_MM_FROUND_TO_ZERO>(x);
     part = fraction(x, whole);
-    return not_finite(x);
+    return no_number(part);
   }
   static void lane(T x, T& whole, T& part) {
     whole = x + x;

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "vm/frame/kernel.hpp"
+#include "vm/kernels/basic/no_number.hpp"
 
 namespace qor::vm {
 namespace {
@@ -64,17 +65,6 @@ struct Fdim : Kernel<T> {
       r = a + a;
   }
 };
-
-// Lanes without a number. One comparison looks at two registers, so the lanes beside count as such too.
-template <class T, int N>
-QOR_INLINE auto no_number(Vec<T, N> x) {
-  Vec<IntegerOf<T>, N> mask;
-  repeat<N>([&](auto i) {
-    constexpr int first = i & ~1, second = first + 1 < N ? first + 1 : first;
-    mask.v[i] = typename Vec<IntegerOf<T>>::Register(Processor<T>::unordered(x.v[first], x.v[second]));
-  });
-  return mask;
-}
 
 // The larger or smaller of two. A NaN gives way to a number; of two NaNs b's remains.
 template <class T>
