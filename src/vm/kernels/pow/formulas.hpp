@@ -77,8 +77,9 @@ struct Unrounded {
 // Double, with the logarithm and the product in two parts. `limit` is where |b log2 a| becomes too large.
 template <bool high_accuracy, double limit>
 struct PowerInPairs : Kernel<double> {
-  static constexpr float ulp = high_accuracy ? 1.2 : 1.9;
-  static constexpr double worst[] = {1.0004962191552611, -1393138.869};
+  static constexpr float ulp = high_accuracy ? 1.25 : 1.9;
+  static constexpr double worst[] = {high_accuracy ? 0x1.0020529b32bdfp+0 : 1.0004962191552611,
+                                     high_accuracy ? -0x1.5315deca9595dp+20 : -1393138.869};
 
   template <int N>
   QOR_INLINE static auto value(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& r) {
@@ -139,7 +140,8 @@ struct Chord {
 };
 
 struct PowerFastDouble : Kernel<double> {
-  static constexpr float ulp = 1.44e-8f * 0x1p53f;
+  static constexpr float ulp = 1.45e-8f * 0x1p52f;
+  static constexpr double worst[] = {0x1.ff715bd34be1p-1, 0x1.39515bc119b3dp+16};
   template <int N>
   QOR_INLINE static auto value(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& r) {
     const auto z = ln_by_estimate<true>(a) * b;
@@ -156,7 +158,8 @@ QOR_INLINE auto no_float_base(Vec<float, N> a) {
 }
 
 struct PowerHighFloat : Kernel<float> {
-  static constexpr float ulp = 2.1;
+  static constexpr float ulp = 1.2;
+  static constexpr double worst[] = {0x1.ff701cp-1, 0x1.2f371cp+16};
   template <int N>
   QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
     return value(a, b, Chord<2 * N>(ln_by_estimate<false>(widen(a)) * widen(b)), r);
@@ -183,7 +186,9 @@ QOR_INLINE Vec<float, N> float_exponential(Vec<float, N> x, Vec<float, N> shifte
 // Float with the logarithm in two parts. With one exponent for all (`one_exponent`) the sums are rougher.
 template <bool one_exponent>
 struct PowerLowFloat : Kernel<float> {
-  static constexpr float ulp = one_exponent ? 8 : 3.1;
+  static constexpr float ulp = one_exponent ? 8 : 3.9;
+  static constexpr double worst[] = {one_exponent ? 0x1.fbf7e4p-1 : 0x1.020212p+0,
+                                     one_exponent ? 0x1.ae4d78p+12 : 0x1.e5989cp+12};
 
   template <int N>
   QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
@@ -230,7 +235,9 @@ struct PowerLowFloat : Kernel<float> {
 // Float in single numbers and without a table: 12 digits.
 template <bool one_exponent>
 struct PowerFastFloat : Kernel<float> {
-  static constexpr float ulp = 3500;
+  static constexpr float ulp = one_exponent ? 4600 : 2300;
+  static constexpr double worst[] = {one_exponent ? 0x1.555582p+0 : 0x1.625a98p+0,
+                                     one_exponent ? -0x1.298f86p+8 : 0x1.e8398p+7};
 
   template <int N>
   QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {

@@ -78,6 +78,7 @@ QOR_INLINE auto scaled(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& r) {
 struct HighDouble : Lane<double, true> {
   static constexpr Environment environment = callers_environment;
   static constexpr float ulp = 0.86f;
+  static constexpr double worst[] = {0x1.55436f1472016p+0, 0x1.e7efb93919158p-2};
   QOR_INLINE static auto vector(auto a, auto b, auto& r) { return scaled<true>(a, b, r); }
   static auto wide(auto flagged, auto a, auto b, auto& r) {
     const auto zeros = unusual(a, b);
@@ -96,6 +97,7 @@ QOR_INLINE auto by_doubles(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
 struct HighFloat : Lane<float, true> {
   static constexpr Environment environment = callers_environment;
   static constexpr float ulp = 0.501f;
+  static constexpr double worst[] = {0x1.cb235ep+0, 0x1.a3e448p-11};
   QOR_INLINE static auto vector(auto a, auto b, auto& r) { return by_doubles(a, b, r); }
 };
 
