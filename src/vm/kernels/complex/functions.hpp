@@ -232,7 +232,7 @@ struct Atanh : ButAtOne {
     const V size = abs(x);
     const R near = number<R>(1.0, -size), height = number<R>(abs(y)), square = height * height;
     const R side = near * number<R>(1.0, size) - square;
-    const R log = log1p<R>(number<R>(size * 4.0) / (near * near + square)) * 0.25;
+    const R log = log1p<R>(renewed(number<R>(size * 4.0) / (near * near + square))) * 0.25;
     const R turn = reflected(angle(height * 2.0, change_sign(side, leading(side))), leading(side)) * 0.5;
     return {change_sign(log, x), change_sign(turn, y)};
   }
@@ -291,6 +291,7 @@ struct Log10 : ButAtZero {
 };
 
 struct Sqrt : ButAtZero {
+  // For sums of two doubles alone: complex floats have a formula of their own.
   template <class R, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
     const auto left = x < 0.0;
@@ -298,8 +299,18 @@ struct Sqrt : ButAtZero {
       const V root = sqrt(abs(x)), none = 0.0;
       return {number<R>(select(left, none, root)), number<R>(change_sign(select(left, root, none), y))};
     }
-    const R width = number<R>(abs(x)), height = number<R>(abs(y));
-    const R large = sqrt((sqrt(width * width + height * height) + width) * 0.5), small = height * 0.5 / large;
+    const V width = abs(x), height = abs(y);
+    const auto square = [](V part) QOR_INLINE_LAMBDA -> R {
+      const V product = part * part;
+      return {product, product_error(part, part, product)};
+    };
+    const R half = (sqrt(square(width) + square(height)) + number<R>(width)) * 0.5;
+    // Its root, and height / 2 over that, by one division.
+    const V root = sqrt(half.high), inverse = 0.5 / root, quotient = height * inverse, product = quotient * root;
+    const R rooted = square(root);
+    const R large = {root, (((half.high - rooted.high) - rooted.low) + half.low) * inverse};
+    const V rest = ((height * 0.5 - product) - product_error(quotient, root, product)) - quotient * large.low;
+    const R small = {quotient, rest * (inverse * 2.0)};
     return {select(left, small, large), change_sign(select(left, large, small), y)};
   }
 

@@ -172,7 +172,7 @@ QOR_INLINE R angle(R y, R x) {
   const R n = select(steep, x, y), d = select(steep, y, x);
   const V shifted = leading(n) / leading(d) * 64.0 + integer_shifter<double>;
   const R tangent = number<R>((shifted - integer_shifter<double>)*(1 / 64.)),
-          rest = (n - d * tangent) / (d + n * tangent);
+          rest = renewed((n - d * tangent) / (d + n * tangent));
   const V t = leading(rest), z = t * t, series = polynomial(z, -1 / 3., 1 / 5., -1 / 7., 1 / 9.) * z * t;
   const auto [high, low] = gather_pairs(tables::atan_64, as<std::uint64_t>(shifted) & 127);
   R result;

@@ -22,6 +22,11 @@ struct FloatSqrt : Elementary<float, complex::Sqrt, sse> {
   }
 };
 
+template <Sse sse>
+struct DoubleSqrt : Elementary<double, complex::Sqrt, sse> {
+  static constexpr int registers = 4;  // its roots and quotients wait for one another
+};
+
 }  // namespace
 }  // namespace qor::vm
 
@@ -30,7 +35,7 @@ QOR_UNARY_UNIT(cSqrt, la_ep, FloatSqrt<Sse::nearest>)
 QOR_UNARY_UNIT(cSqrt, ha, FloatSqrt<Sse::nearest>)
 QOR_UNARY_STRIDED(cSqrt, la_ep, FloatSqrt<Sse::by_mode>)
 QOR_UNARY_STRIDED(cSqrt, ha, FloatSqrt<Sse::by_mode>)
-using zSqrt = Elementary<double, complex::Sqrt>;
-using zSqrtI = Elementary<double, complex::Sqrt, Sse::by_mode>;
+using zSqrt = DoubleSqrt<Sse::plain>;
+using zSqrtI = DoubleSqrt<Sse::by_mode>;
 QOR_UNARY_UNIT(zSqrt, la_ha_ep, zSqrt)
 QOR_UNARY_STRIDED(zSqrt, la_ha_ep, zSqrtI)

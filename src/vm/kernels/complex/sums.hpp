@@ -67,13 +67,22 @@ template <class V>
 QOR_INLINE Pair<V> operator*(Pair<V> a, std::type_identity_t<V> factor) {
   return {a.high * factor, a.low * factor};
 }
-// A quotient of zero keeps its sign.
+// The same sum, its high part being the sum rounded.
+template <class V>
+QOR_INLINE Pair<V> renewed(Pair<V> a) {
+  return ordered_sum(a.high, a.low);
+}
+template <class V>
+QOR_INLINE V renewed(V a) {
+  return a;
+}
+// One division serves for the quotient and for what it lacks. The high part may be off by some units, which the low one
+// makes up for; a quotient of zero keeps its sign.
 template <class V>
 QOR_INLINE Pair<V> operator/(Pair<V> a, Pair<V> b) {
-  const V quotient = a.high / b.high, product = quotient * b.high, sign = sign_of(quotient);
+  const V inverse = 1.0 / b.high, quotient = a.high * inverse, product = quotient * b.high;
   const V rest = ((a.high - product) - product_error(quotient, b.high, product)) + (a.low - quotient * b.low);
-  const Pair<V> size = ordered_sum(abs(quotient), (rest / b.high) ^ sign);
-  return {size.high ^ sign, size.low ^ sign};
+  return {quotient, rest * inverse};
 }
 template <class V>
 QOR_INLINE Pair<V> sqrt(Pair<V> a) {
