@@ -74,7 +74,8 @@ QOR_INLINE Pair<Vec<double, N>> wave_height(Vec<double, N> x) {
   return {high, high * missing * (0.5 + missing * 0.375)};
 }
 
-// The same in vectors, for J or Y alone: the cosine is that of x less so many eighths of a turn.
+// The same in vectors, for J or Y alone: the cosine is that of x less so many eighths of a turn. It and the height keep
+// digits beyond a double's, since their product would add two rounding errors.
 template <class T, int n, int N>
 QOR_INLINE Vec<double, N> bessel_wave(Vec<double, N> x, int eighths) {
   using V = Vec<double, N>;

@@ -89,7 +89,8 @@ struct ExpInt1Fast : ExpInt1<T> {
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     // x = 2^e m, and R near 1/m: ln x = e ln 2 + ln(1 + u) - ln R with u = m R - 1
-    const auto multiplied = multiply < 512, sizeof(T) == 4 ? 12 : 26 > (x, T(0x1p-10), T(1));
+    constexpr int cut = sizeof(T) == 4 ? 12 : 26;
+    const auto multiplied = multiply<512, cut>(x, T(0x1p-10), T(1));
     const auto reciprocal = wide(multiplied.r), u = wide(multiplied.u), u2 = u * u;
     const auto row = as<std::int64_t>(reciprocal + integer_shifter<double>) -
                      (std::bit_cast<std::int64_t>(integer_shifter<double>) + 512);

@@ -64,7 +64,7 @@ struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
   QOR_INLINE static auto unusual(auto x) { return outside(x, T(cells_begin), T(cells_end)); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto in_cells = [](auto x) QOR_INLINE_LAMBDA {
-      const auto within = min(max(x, cells_begin), 0x1.fffffp19);
+      const auto within = min(max(x, cells_begin), cells_end);
       return by_cells<T, 2>(tables::log_gamma, cell_of(as<std::int64_t>(within)), within);
     };
     if constexpr (sizeof(T) == 4)
