@@ -7,13 +7,6 @@ using namespace test;
 
 #define SPECIAL_SD(F, ...) SPECIAL(s##F, __VA_ARGS__), SPECIAL(d##F, __VA_ARGS__)
 
-namespace {
-struct Flushing {
-  Flushing() { _zemSetMode(ZEM_FTZDAZ_ON); }
-  ~Flushing() { _zemSetMode(ZEM_FTZDAZ_OFF); }
-};
-}  // namespace
-
 TEST(Exponentials, AreAsAccurateAsTheyClaim) {
   ACCURACY(dExp, exp(x), {-708, 709.7}, {-1, 1});
   ACCURACY(sExp, exp(x), {-87, 88.7}, {-1, 1});
@@ -40,7 +33,7 @@ TEST(Exponentials, OverflowAndUnderflow) {
           {-323.60724533877976, 0x1p-1074, ZEM_UNDERFLOW}, {-324, 0.0, ZEM_UNDERFLOW}, {inf, inf});
   SPECIAL(sExp10, {1, 10}, {2, 100}, {38.6, inf, ZEM_OVERFLOW}, {-45.1544991, 0x1p-149, ZEM_UNDERFLOW},
           {-45.2, 0.0, ZEM_UNDERFLOW}, {-inf, 0.0});
-  const Flushing on;
+  const FlushToZero on;
   SPECIAL(sExp2, {-130, 0.0, ZEM_UNDERFLOW});
   SPECIAL(sExp, {-100, 0.0, ZEM_UNDERFLOW});
 }
@@ -94,7 +87,7 @@ TEST(Logarithms, KnowTheirDomain) {
              {-inf, qnan, ZEM_DOMAIN}, {inf, inf}, {qnan, qnan}, {1e-30f, 1e-30f});
   SPECIAL(sLog1p, {-0.5, -0.693147182}, {1, 0.693147182}, {3, 1.38629436}, {0x1p127, 88.0296936});
   SPECIAL(dLog1p, {1e305, 702.288453363184});
-  const Flushing on;
+  const FlushToZero on;
   SPECIAL(dLn, {1e-310, -inf, ZEM_SINGULARITY}, {-1e-310, -inf, ZEM_SINGULARITY});
   SPECIAL(sLog2, {1e-40f, -inf, ZEM_SINGULARITY});
 }
@@ -104,6 +97,6 @@ TEST(Logarithms, LogbGivesTheExponent) {
              {0.0, -inf, ZEM_DOMAIN}, {-0x1p-126, -126});
   SPECIAL(dLogb, {0x1p-1074, -1074}, {0x1.fp1023, 1023});
   SPECIAL(sLogb, {0x1p-149, -149});
-  const Flushing on;
+  const FlushToZero on;
   SPECIAL(sLogb, {0x1p-149, -inf, ZEM_DOMAIN});
 }

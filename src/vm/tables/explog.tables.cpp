@@ -93,10 +93,13 @@ int main() {
   lane_rows<float>("log10f_64", log10, 7, -18, 111.1796875, false);
   lane_rows<float>("log2f_64", log2, 11, -16, 369.330078125, false);
 
-  // -log of the 256 reciprocals that the extended-precision logarithm uses too, low part first; the high parts have 21 bits.
-  const auto low_first = [](Real log(const Real&)) {
+  // The 256 reciprocals that the extended-precision logarithm uses too, and -log of them, low part first; the high parts
+  // have 21 bits.
+  const auto reciprocal = [](int j) { return (Real(512) / (2 * j + 513)).bits(11); };
+  table<double>("reciprocal_256", 256, reciprocal);
+  const auto low_first = [=](Real log(const Real&)) {
     return [=](int j) {
-      const Real value = -log((Real(512) / (2 * j + 513)).bits(11));
+      const Real value = -log(reciprocal(j));
       const auto [high, low] = split<double>(value.bits(21, MPFR_RNDZ), value);
       return std::array{low, high};
     };

@@ -1,104 +1,124 @@
 // ln(1 + x), accurate near 0 too. What rounding 1 + x loses is carried along.
-#include <tables/ext_log.hpp>
-
+#include "vm/kernels/shared/log1p.hpp"
 #include "vm/kernels/explog/log.hpp"
 #include "vm/kernels/explog/near_one.hpp"
-#include "vm/kernels/shared/log1p.hpp"
 
 namespace qor::vm {
 namespace {
 
 // The upper half of a double's digits: 21 of them, cut or rounded.
-double cut_half(double x) { return std::bit_cast<double>(std::bit_cast<std::uint64_t>(x) & ~0xFFFFFFFFull); }
-double round_half(double x) { return x * -0x1p32 + x * (0x1p32 + 1); }
-
-// ln of 2^k (1 + u) / r, where r is row t of the reciprocals and u = high + low.
-double by_reciprocal(double k, int t, double high, double low) {
-  const double z = low + high, z2 = z * z;
-  // z + p ~ log(1 + z), |z| <= 1/256, error 2^-59
-  const double p = ((-0.1666678766814359 * z2 - 0.2499999999965227) * z2 - 0.5) * z2 +
-                   ((0.20000103714740713 * z2 + 0.33333333333145093) * z) * z2;
-  const auto [log_low, log_high] = tables::ln_256[t];
-  return ((k * 0x1.62e42feep-1 + log_high) + high) + ((k * 0x1.a39ef35793c76p-33 + log_low) + (p + low));
+template <class V>
+QOR_INLINE V cut_half(V x) {
+  return without_last<32>(x);
+}
+template <class V>
+QOR_INLINE V round_half(V x) {
+  return x * -0x1p32 + x * (0x1p32 + 1);
 }
 
+// ln x for x = 2^k m, where m r = 1 + u for the reciprocal r that belongs to the first digits of m.
+template <class V>
+struct ByReciprocal {
+  Vec<std::uint64_t, V::registers> bits, row;
+  V r;
+
+  QOR_INLINE explicit ByReciprocal(V x) {
+    bits = as<std::uint64_t>(x);
+    row = (bits >> 44) & 0xFF;
+    r = gather(tables::reciprocal_256, row);
+  }
+  // u = high + low
+  QOR_INLINE V result(V high, V low) const {
+    const V k = as<double>((bits >> 52) | std::bit_cast<std::uint64_t>(0x1p52)) - (0x1p52 + 1023);
+    const V z = low + high, z2 = z * z;
+    // z + p ~ log(1 + z), |z| <= 1/256, error 2^-59
+    const V p = ((z2 * -0.1666678766814359 - 0.2499999999965227) * z2 - 0.5) * z2 +
+                ((z2 * 0.20000103714740713 + 0.33333333333145093) * z) * z2;
+    const auto [log_low, log_high] = gather_pairs(tables::ln_256, row);
+    return ((k * 0x1.62e42feep-1 + log_high) + high) + ((k * 0x1.a39ef35793c76p-33 + log_low) + (p + low));
+  }
+};
+
 // x + x^2 q(x) to degree 14, for |x| up to 0.071: x^2, q and their product in two parts.
-double long_series(double x) {
-  const double x_high = round_half(x), x_low = x - x_high, x2 = x * x;
+template <class V>
+QOR_INLINE V long_series(V x) {
+  const V x_high = round_half(x), x_low = x - x_high, x2 = x * x;
   // x - x^2/2 + x^3 (third + odd) + x^4 even ~ log(1 + x), |x| <= 0.071, relative error 2^-68
-  const double even = polynomial(x2, -0.24999999999999994, -0.16666666666678467, -0.12499999989956875,
-                                 -0.10000004430123538, -0.083322789459019928, -0.0727130358576491);
-  const double odd = polynomial(x2, 7.9472859686551085e-08, 0.20000000000004395, 0.14285714280527598,
-                                0.11111114024232197, 0.090900697308826869, 0.078120390995741362);
+  const V even = polynomial(x2, -0.24999999999999994, -0.16666666666678467, -0.12499999989956875, -0.10000004430123538,
+                            -0.083322789459019928, -0.0727130358576491);
+  const V odd = polynomial(x2, 7.9472859686551085e-08, 0.20000000000004395, 0.14285714280527598, 0.11111114024232197,
+                           0.090900697308826869, 0.078120390995741362);
   constexpr double third = 0x1.55555p-2;
-  const double rest = x_low * third + (even * x2 + odd * x), leading = third * x_high - 0.5;
-  const double square_rest = x_low * x_high + x * x_low;
-  const double square_high = round_half(x_high * x_high + square_rest), q_high = round_half(rest + leading);
-  const double square_low = (x_high * x_high - square_high) + square_rest, q_low = ((leading - q_high) + rest) * x2;
+  const V rest = x_low * third + (even * x2 + odd * x), leading = x_high * third - 0.5;
+  const V square_rest = x_low * x_high + x * x_low;
+  const V square_high = round_half(x_high * x_high + square_rest), q_high = round_half(rest + leading);
+  const V square_low = (x_high * x_high - square_high) + square_rest, q_low = ((leading - q_high) + rest) * x2;
   return (x_high + q_high * square_high) + ((square_low * q_high + q_low) + x_low);
 }
 
 // To degree 10, for |x| below 2^-6.
-double series(double x) {
-  const double x_high = cut_half(x), x_low = x - x_high, x2 = x * x;
+template <class V>
+QOR_INLINE V series(V x) {
+  const V x_high = cut_half(x), x_low = x - x_high, x2 = x * x;
   // x - x^2/2 + x^2 (odd + even) ~ log(1 + x), |x| <= 1/64, relative error 2^-68
-  const double odd =
-      polynomial(x2, 0.3333333333333333, 0.20000000000103405, 0.14285713099855774, 0.11116661653512257) * x;
-  const double even =
+  const V odd = polynomial(x2, 0.3333333333333333, 0.20000000000103405, 0.14285713099855774, 0.11116661653512257) * x;
+  const V even =
       polynomial(x2, -0.24999999999999989, -0.16666666666863844, -0.12499998353772789, -0.10006105984234723) * x2;
-  const double square = x_high * x_high, square_high = cut_half(square);
-  const double square_low = (x_low * x_high + (x_low + x_high) * x_low) + (square - square_high);
-  return (((odd + even) * x2 + x_low) - 0.5 * square_low) + (x_high - 0.5 * square_high);
+  const V square = x_high * x_high, square_high = cut_half(square);
+  const V square_low = (x_low * x_high + (x_low + x_high) * x_low) + (square - square_high);
+  return (((odd + even) * x2 + x_low) - square_low * 0.5) + (x_high - square_high * 0.5);
 }
 
 // To degree 5, for |x| below 2^-13.
-double short_series(double x) {
-  const double x2 = x * x;
+template <class V>
+QOR_INLINE V short_series(V x) {
+  const V x2 = x * x;
   // x + (even + odd) x ~ log(1 + x), |x| <= 2^-13, relative error 2^-69
-  const double odd = (x2 * 0.20000000372548288 + 0.3333333333333333) * x2, even = (x2 * -0.25000000310440862 - 0.5) * x;
+  const V odd = (x2 * 0.20000000372548288 + 0.3333333333333333) * x2, even = (x2 * -0.25000000310440862 - 0.5) * x;
   return x + (even + odd) * x;
 }
 
-// Element by element, in the caller's environment.
+// In the caller's environment.
 struct Log1pDouble : Kernel<double> {
   static constexpr float ulp = 0.52;
   static constexpr double worst = 0x1.d03914b5e8d96p+43;
   static constexpr Environment environment = callers_environment;
 
+  QOR_INLINE static auto unusual(auto x) { return outside(abs(x), 0x1.24p-4, 0x1p55) | (x <= -1.0); }
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    // The rounded sum 1 + x = 2^k m only chooses the reciprocal of m.
+    const ByReciprocal sum(x + 1.0);
+    const auto scaled = sum.r * as<double>(0x7FE0000000000000 - (sum.bits & 0x7FF0000000000000));
+    const auto x_high = cut_half(x), x_low = x - x_high;
+    const auto v = (scaled - 1.0) + x_high * scaled, w = x_low * scaled;
+    const auto u_high = ((w + v) + 0x1p32) - 0x1p32;
+    r = sum.result(u_high, (v - u_high) + w);
+    return unusual(x);
+  }
+  QOR_INLINE static auto wide(auto flagged, auto x, auto& r) {
+    using V = decltype(x);
+    r = select(flagged, x, r);
+    // Three series for small numbers, each only where a lane needs it. Other lanes compute with 0, which raises no
+    // flags.
+    const V small = select(abs(x) < 0x1.24p-4, x, V(0.0)), size = abs(small);
+    const auto third = size >= 0x1p-6, second = size >= 0x1p-13, first = size >= 0x1p-57;
+    if (any(first & ~second)) r = select(first, short_series(small), r);
+    if (any(second & ~third)) r = select(second, series(small), r);
+    if (any(third)) r = select(third, long_series(small), r);
+    // From 2^55 on 1 + x is x.
+    const auto large = (x >= 0x1p55) & (x < infinity<double>);
+    if (any(large)) {
+      const ByReciprocal power(x);
+      const V m = as<double>((power.bits & 0x000FFFFFFFFFFFFF) | 0x3FF0000000000000), m_high = cut_half(m);
+      r = select(large, power.result(m_high * power.r - 1.0, (m - m_high) * power.r), r);
+    }
+    return flagged & ~((x > -1.0) & (x < infinity<double>));
+  }
   static int lane(double x, double& r) {
-    const auto upper = std::uint32_t(std::bit_cast<std::uint64_t>(x) >> 32), size = upper & 0x7FFFFFFF;
-    if (size > 0x7FEFFFFF && x != -infinity<double>) {
-      r = x;  // a NaN comes back as it is
-      return ZEM_OK;
-    }
-    if (upper > 0xBFEFFFFF) {  // x <= -1
-      r = x == -1 ? -infinity<double> : std::numeric_limits<double>::quiet_NaN();
-      return x == -1 ? ZEM_SINGULARITY : ZEM_DOMAIN;
-    }
-    if (size > 0x435FFFFF) {  // from 2^55 on 1 + x is x
-      const auto bits = std::bit_cast<std::uint64_t>(x);
-      const double m = std::bit_cast<double>((bits & 0x000FFFFFFFFFFFFF) | 0x3FF0000000000000), m_high = cut_half(m);
-      const int t = int(bits >> 44 & 0xFF);
-      const double reciprocal = tables::ext_log_reciprocal[t];
-      r = by_reciprocal(int(bits >> 52) - 1023, t, m_high * reciprocal - 1, (m - m_high) * reciprocal);
-    } else if (size > 0x3FB23FFF) {
-      // 1 + x = 2^k m: the rounded sum only chooses the reciprocal of m
-      const auto bits = std::bit_cast<std::uint64_t>(x + 1);
-      const int t = int(bits >> 44 & 0xFF);
-      const double scaled =
-          tables::ext_log_reciprocal[t] * std::bit_cast<double>(0x7FE0000000000000 - (bits & 0x7FF0000000000000));
-      const double x_high = cut_half(x), x_low = x - x_high;
-      const double v = (scaled - 1) + x_high * scaled, w = x_low * scaled;
-      const double u_high = ((w + v) + 0x1p32) - 0x1p32;
-      r = by_reciprocal(int(bits >> 52) - 1023, t, u_high, (v - u_high) + w);
-    } else if (size > 0x3F8FFFFF) {
-      r = long_series(x);
-    } else if (size > 0x3F1FFFFF) {
-      r = series(x);
-    } else {
-      r = size >= 0x3C600000 ? short_series(x) : x;
-    }
-    return ZEM_OK;
+    r = x;  // a NaN comes back as it is
+    if (!(x <= -1)) return ZEM_OK;
+    r = x == -1 ? -infinity<double> : std::numeric_limits<double>::quiet_NaN();
+    return x == -1 ? ZEM_SINGULARITY : ZEM_DOMAIN;
   }
 };
 
