@@ -29,6 +29,8 @@ struct OfNormal {
 template <class Function, class T>
 struct Tail : Kernel<T> {
   QOR_INLINE static auto unusual(auto x) { return ~(Function::argument(x) < Function::end); }
+  // Where all results vanish, `vector` needn't run.
+  QOR_INLINE static auto wide(auto flagged, auto, auto&) { return flagged; }
 
   // The area beyond y from the one beyond |y|: for a negative y, the rest of the whole.
   template <int scale, int N>

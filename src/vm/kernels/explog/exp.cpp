@@ -7,6 +7,8 @@ namespace {
 struct ExpDouble : Kernel<double> {
   // Results up to 708.396 in size are normal numbers.
   static auto unusual(auto x) { return outside(abs(x), 0, 0x1.6232bp9); }
+  // Where all results vanish, `vector` needn't run.
+  QOR_INLINE static auto wide(auto flagged, auto, auto&) { return flagged; }
   static int lane(double x, double& r) { return exp_lane(x, r); }
 };
 
@@ -57,6 +59,7 @@ constexpr float log2_e = 1.44269502f, ln2_high = 0x1.62e4p-1f, ln2_low = 0x1.7f7
 
 struct ExpFloat : Kernel<float> {
   static auto unusual(auto x) { return outside(abs(x), 0, 87.3365479f); }
+  QOR_INLINE static auto wide(auto flagged, auto, auto&) { return flagged; }
 };
 
 struct ExpFloatHigh : ExpFloat {
