@@ -58,6 +58,7 @@ struct ErfInvFloatFast : ErfInvFloat {
 struct ErfInvFloatLow : ErfInvFloat {
   static constexpr float ulp = 3.2;
   static constexpr double worst = 0x1.fffd0ap-2;
+  static constexpr int registers = 2;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto [row, t] = part_of<8>(1 - abs(x));
     const auto [c0, c1, c2, c3] = gather_rows(tables::erf_invf_8, row);
@@ -82,6 +83,7 @@ template <class Base>
 struct ErfInvHigh : Base {
   static constexpr float ulp = 0.51;
   static constexpr double worst = sizeof(typename Base::In) == 4 ? 0x1.fc7742p-2 : 0x1.fd9099c02b024p-3;
+  static constexpr int registers = sizeof(typename Base::In) == 4 ? 4 : 2;
   template <class T, int N>
   QOR_INLINE static auto vector(Vec<T, N> x, Vec<T, N>& r) {
     // 1 - |x| = y + rest without an error, and y scale is in [1, 2).

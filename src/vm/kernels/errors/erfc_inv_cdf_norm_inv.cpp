@@ -173,6 +173,7 @@ template <class Function>
 struct Float : FloatInverse<Function> {
   static constexpr float ulp = 0.501;
   static constexpr double worst = Function::worst_float;
+  static constexpr int registers = 2;  // twice as many in double
   static constexpr Environment environment = callers_environment;
   template <int N>
   QOR_INLINE static auto vector(Vec<float, N> x, Vec<float, N>& r) {
