@@ -129,7 +129,7 @@ struct Erfcx : Function {
   QOR_INLINE static Pair<V> series(V u, V u_low, const auto& c) {
     constexpr int constant = Function::coefficients - 3, linear = constant - 1;
     V p = c(1);
-    repeat<linear - 3>([&](auto i) QOR_INLINE_LAMBDA { p = in_step(p * u + c(i + 2)); });
+    repeat<linear - 3>([&](auto i) QOR_INLINE_LAMBDA { p = p * u + c(i + 2); });
     V low = u_low * p;
     p = p * u + c(linear - 1);
     low = u_low * p + (low * u + c(constant + 1));
