@@ -184,6 +184,23 @@ TEST(Reports, DoWhatTheModeSays) {
   });
 }
 
+// Without a listener the last failing element decides the status and errno, and the flags of all are raised.
+TEST(Reports, AddUp) {
+  on_new_thread(nullptr, [] {
+    const double a[] = {-1, 1, 0, 1, 2};
+    double r[5];
+    uint16_t flags;
+    errno = 0;
+    asm volatile("fnclex");
+    _zemdLn(5, a, r);
+    const int number = errno;
+    asm volatile("fnstsw %0" : "=m"(flags));
+    EXPECT_EQ(_zemGetErrStatus(), ZEM_SINGULARITY);
+    EXPECT_EQ(number, ERANGE);
+    EXPECT_EQ(flags & 0x1D, 0x01 | 0x04);  // invalid and division by zero
+  });
+}
+
 sigjmp_buf back;
 TEST(Reports, RaiseTheTrappedException) {
   on_new_thread("ZEM_ERRMODE_EXCEPT,ZEM_TRAP_DIVBYZERO", [] {
