@@ -18,9 +18,9 @@ namespace power {
 // Tables, polynomials and limits of the scalar power's steps in each precision. Three small reciprocals, one after the
 // other, bring the significand so near to 1/ln 2 that a polynomial finishes its logarithm.
 template <class T>
-struct Steps;
+struct ScalarSteps;
 template <>
-struct Steps<double> {
+struct ScalarSteps<double> {
   static constexpr int word_shift = 32;  // the upper word holds sign, exponent and 20 digits
   static constexpr std::uint32_t middle = 0x3FE7C000, exponent_mask = 0x7FFFC000;
   static constexpr int exponent_shift = 20;
@@ -45,7 +45,7 @@ struct Steps<double> {
   }
 };
 template <>
-struct Steps<float> {
+struct ScalarSteps<float> {
   static constexpr int word_shift = 0;
   static constexpr std::uint32_t middle = 0x3F380000, exponent_mask = 0x7FFFFFFF;
   static constexpr int exponent_shift = 23;
@@ -78,7 +78,7 @@ struct Result {
 // x^y for positive finite x, subnormal ones too, and finite y.
 template <class T, Rules rules>
 Result<T> positive(T x, T y) {
-  using C = Steps<T>;
+  using C = ScalarSteps<T>;
   using Bits = IntegerOf<T>;
   constexpr int digits = std::numeric_limits<T>::digits - 1, bias = std::numeric_limits<T>::max_exponent - 1;
   constexpr int field = 2 * bias + 1;

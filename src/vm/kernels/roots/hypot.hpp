@@ -1,5 +1,6 @@
-// sqrt(a^2 + b^2), without overflow on the way. The lower levels start from the processor's estimate of 1/sqrt(S) for
-// the sum S of the squares, the high one keeps the squares as two numbers.
+// sqrt(a^2 + b^2), without overflow on the way, for Hypot and the absolute values of complex numbers. The lower levels
+// start from the processor's estimate of 1/sqrt(S) for the sum S of the squares, the high one keeps the squares as two
+// numbers.
 #pragma once
 #include <cmath>
 #include <limits>

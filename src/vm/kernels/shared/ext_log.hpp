@@ -1,4 +1,4 @@
-// The natural logarithm in the 80-bit extended format, to half a unit in its last place.
+// The natural logarithm in the 80-bit extended format, to half a unit in its last place. LGamma takes it.
 #pragma once
 
 namespace qor::vm {
