@@ -6,7 +6,7 @@ namespace qor::vm {
 namespace {
 
 template <class T, bool subtract>
-struct FastSum : Kernel<std::complex<T>> {
+struct FastSum : Kernel<std::complex<T>, 4> {
   QOR_INLINE static void vector(auto a, auto b, auto& r) {
     r.re = subtract ? a.re - b.re : a.re + b.re;
     r.im = subtract ? a.im - b.im : a.im + b.im;
