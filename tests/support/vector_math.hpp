@@ -147,9 +147,24 @@ void accuracy2(const char* name, Kernel* const* table, Strided* const* strided, 
   std::vector<Real> wanted;
   for (std::size_t i = 0; i < a.size(); ++i) wanted.push_back(exact(Real(a[i]), Real(b[i])));
   const int n = int(a.size());
+  // Then the strided form has the claim of the other.
+  constexpr bool takes_one_number = std::is_invocable_v<Kernel&, int, const T*, T, T*>;
   compare<T>(
-      name, std::string(name) + "I", wanted, [&](int slot, T* r) { table[slot](n, a.data(), b.data(), r); },
-      [&](int slot, T* r) { strided[slot](n, a.data(), 1, b.data(), 1, r, 2); },
+      name, takes_one_number ? name : std::string(name) + "I", wanted,
+      [&](int slot, T* r) {
+        if constexpr (takes_one_number) {
+          for (int i = 0; i < n; ++i) table[slot](1, &a[i], b[i], &r[i]);
+        } else {
+          table[slot](n, a.data(), b.data(), r);
+        }
+      },
+      [&](int slot, T* r) {
+        if constexpr (takes_one_number) {
+          for (int i = 0; i < n; ++i) strided[slot](1, &a[i], 2, b[i], &r[2 * i], 2);
+        } else {
+          strided[slot](n, a.data(), 1, b.data(), 1, r, 2);
+        }
+      },
       [&](std::size_t i) { return hexadecimal(a[i]) + ", " + hexadecimal(b[i]); });
 }
 
@@ -193,7 +208,7 @@ void accuracy_of_two(const char* name, Kernel* const* table, Strided* const* str
   test::detail::accuracy_of_two<test::ElementOf<decltype(qor_zem_kernel_##function##_ttab)>>( \
       #function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab, second, \
       [](const Real& x) -> Real { return formula; }, {__VA_ARGS__})
-// ACCURACY2(function, formula in the Reals x and y, range of x, range of y)
+// ACCURACY2(function, formula in the Reals x and y, range of x, range of y); y may be one number a call
 #define ACCURACY2(function, formula, ...)                                               \
   test::detail::accuracy2<test::ElementOf<decltype(qor_zem_kernel_##function##_ttab)>>( \
       #function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab,   \
@@ -283,6 +298,9 @@ void special2(const char* name, void (*const (&unit)[3])(int, const T*, const T*
   test::special(#function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab, {__VA_ARGS__})
 #define SPECIAL2(function, ...) \
   test::special2(#function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab, {__VA_ARGS__})
+// The same cases in float and in double.
+#define SPECIAL_SD(F, ...) SPECIAL(s##F, __VA_ARGS__), SPECIAL(d##F, __VA_ARGS__)
+#define SPECIAL2_SD(F, ...) SPECIAL2(s##F, __VA_ARGS__), SPECIAL2(d##F, __VA_ARGS__)
 
 // Results to the bit, level by level.
 struct LevelCase {

@@ -7,10 +7,6 @@
 
 using namespace test;
 
-// The same cases in float and in double.
-#define SPECIAL_SD(F, ...) SPECIAL(s##F, __VA_ARGS__), SPECIAL(d##F, __VA_ARGS__)
-#define SPECIAL2_SD(F, ...) SPECIAL2(s##F, __VA_ARGS__), SPECIAL2(d##F, __VA_ARGS__)
-
 namespace {
 
 constexpr double tiny = 0x1p-1074, tiny_float = 0x1p-149;

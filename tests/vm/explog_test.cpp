@@ -5,8 +5,6 @@
 
 using namespace test;
 
-#define SPECIAL_SD(F, ...) SPECIAL(s##F, __VA_ARGS__), SPECIAL(d##F, __VA_ARGS__)
-
 TEST(Exponentials, AreAsAccurateAsTheyClaim) {
   ACCURACY(dExp, exp(x), {-708, 709.7}, {-1, 1});
   ACCURACY(sExp, exp(x), {-87, 88.7}, {-1, 1});

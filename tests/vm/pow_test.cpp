@@ -7,14 +7,14 @@
 
 using namespace test;
 
-#define SPECIAL2_SD(F, ...) SPECIAL2(s##F, __VA_ARGS__), SPECIAL2(d##F, __VA_ARGS__)
-
 TEST(Powers, AreAsAccurateAsTheyClaim) {
   for (const Range b : {Range{-10, 10}, Range{0, 1}}) {
     ACCURACY2(dPow, pow(x, y), {0.001, 100}, b);
     ACCURACY2(sPow, pow(x, y), {0.01, 20}, b);
     ACCURACY2(dPowr, pow(x, y), {0.001, 100}, b);
     ACCURACY2(sPowr, pow(x, y), {0.01, 20}, b);
+    ACCURACY2(dPowx, pow(x, y), {0.001, 100}, b);
+    ACCURACY2(sPowx, pow(x, y), {0.01, 20}, b);
   }
   ACCURACY2(dPow, pow(x, y), {1e-300, 1e300}, {-1.1, 1.1});
   ACCURACY2(dPow, pow(x, y), {0.99, 1.01}, {-9000, 9000});
