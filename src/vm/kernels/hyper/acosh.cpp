@@ -57,7 +57,8 @@ struct AcoshDouble : Acosh<double> {
   static constexpr int registers = 6;
   static constexpr Environment environment = callers_environment;
 
-  // Near 1 the logarithm would lose digits, as that of a number near 1. From 2^28 on, sqrt(x^2 - 1) is x.
+  // Near 1 the logarithm would lose digits: x + sqrt(x^2 - 1) has few over 1, and they are the result's. From 2^28 on,
+  // sqrt(x^2 - 1) is x.
   template <int N>
   QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
     const auto unusual = outside(x, 1.0625, 0x1p28);

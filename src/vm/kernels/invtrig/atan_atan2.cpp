@@ -1,3 +1,4 @@
+// The arc tangents. Their formulas stand in a header, since the angles of complex numbers use them too.
 #include "vm/kernels/invtrig/atan2.hpp"
 
 using namespace qor::vm::angle;

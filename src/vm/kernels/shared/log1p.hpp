@@ -59,6 +59,7 @@ QOR_INLINE Vec<T, N> scaled_reciprocal(Vec<T, N> r, Vec<T, N> x) {
   return r * as<T>(base - (as<Bits>(x) & exponent));
 }
 
+// In place of a low part that is zero.
 struct Nothing {};
 
 // ln(2^(exponent - field) (a.high + a.low + rest)), with the exponent field of a.high.
