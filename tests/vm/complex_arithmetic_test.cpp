@@ -200,7 +200,7 @@ TEST(ComplexPolar, SpecialValues) {
 
 // Every part against the exact value, over all magnitudes and with cancellation.
 template <class T, class Kernel>
-void rounds_well(const char* name, Kernel* const* table, auto exact, std::initializer_list<double> ulps) {
+void rounds_well(const char* name, Kernel* const* table, auto exact) {
   std::mt19937_64 random(9);
   constexpr int count = 20000;
   std::vector<std::complex<T>> a(count), b(count), r(count);
@@ -213,15 +213,14 @@ void rounds_well(const char* name, Kernel* const* table, auto exact, std::initia
     a[i] = {part(), part()}, b[i] = {part(), part()};
     if (i % 4 == 0) b[i] = std::complex<T>(a[i].imag() * (1 + T(0x1p-20)), a[i].real());  // parts nearly cancel
   }
-  int slot = 0;
-  for (const double allowed : ulps) {
+  for (int slot = 0; slot < 3; ++slot) {
+    const double allowed = test::claims(name).level[slot].ulp;
     table[slot](count, a.data(), b.data(), r.data());
     for (int i = 0; i < count; ++i) {
       const auto [re, im] = exact(a[i], b[i]);
       ASSERT_LE(test::ulps(r[i].real(), re), allowed) << name << slot << std::hexfloat << a[i] << b[i] << r[i];
       ASSERT_LE(test::ulps(r[i].imag(), im), allowed) << name << slot << std::hexfloat << a[i] << b[i] << r[i];
     }
-    ++slot;
   }
 }
 
@@ -234,10 +233,10 @@ TEST(ComplexArithmetic, RoundsEveryPart) {
     const Real x(a.real()), y(a.imag()), u(b.real()), v(b.imag()), square = u * u + v * v;
     return std::pair((x * u + y * v) / square, (y * u - x * v) / square);
   };
-  rounds_well<float>("cMul", qor_zem_kernel_cMul_ttab, product, {0.501, 0.501, 1100});
-  rounds_well<double>("zMul", qor_zem_kernel_zMul_ttab, product, {0.501, 0.501, 0x1p20 + 1});
-  rounds_well<float>("cDiv", qor_zem_kernel_cDiv_ttab, quotient, {0.501, 0.501, 0.501});
-  rounds_well<double>("zDiv", qor_zem_kernel_zDiv_ttab, quotient, {0.502, 0.502, 0.502});
+  rounds_well<float>("cMul", qor_zem_kernel_cMul_ttab, product);
+  rounds_well<double>("zMul", qor_zem_kernel_zMul_ttab, product);
+  rounds_well<float>("cDiv", qor_zem_kernel_cDiv_ttab, quotient);
+  rounds_well<double>("zDiv", qor_zem_kernel_zDiv_ttab, quotient);
 }
 
 // The modulus over all magnitudes, and where its last bit is hard to decide.

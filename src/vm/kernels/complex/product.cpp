@@ -10,6 +10,7 @@ template <class T, bool by_conj, Form form>
 struct ProductBase {
   using In = std::complex<T>;
   using Out = In;
+  static constexpr float ulp = 0.501f;
   // An overflow counts unless an operand was infinite or no number; the contiguous kernel passes over zeros too.
   static int status(In a, In b, In r) {
     if (!is_infinite(r)) return ZEM_OK;
@@ -111,6 +112,9 @@ struct ProductDouble : ProductBase<double, by_conj, form> {
 template <class T, bool by_conj>
 struct FastProduct : ProductBase<T, by_conj, Form::fast> {
   using Complex = std::complex<T>;
+  // How little of the products may be left; rounding them costs the more units.
+  static constexpr T small = sizeof(T) == 4 ? T(0x1p-10) : T(0x1p-20);
+  static constexpr float ulp = 1.1f / float(small);
   using Exact =
       std::conditional_t<sizeof(T) == 4, ProductFloat<by_conj, Form::fast>, ProductDouble<by_conj, Form::fast>>;
 
@@ -119,7 +123,6 @@ struct FastProduct : ProductBase<T, by_conj, Form::fast> {
     const V v = by_conj ? -b.im : b.im, p = a.im * v, q = a.re * v;
     r.re = a.re * b.re - p;
     r.im = a.im * b.re + q;
-    constexpr T small = sizeof(T) == 4 ? T(0x1p-10) : T(0x1p-20);
     return ~(small * abs(p) < abs(r.re)) | ~(small * abs(q) < abs(r.im));
   }
   static auto wide(auto flagged, auto a, auto b, auto& r) {

@@ -8,6 +8,7 @@ namespace {
 
 template <Form form>
 struct DivFloat : Kernel<std::complex<float>> {
+  static constexpr float ulp = 0.501f;
   static constexpr Environment environment = {.sse = form == Form::contiguous ? Sse::callers : Sse::by_mode};
 
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
@@ -28,6 +29,7 @@ struct DivFloat : Kernel<std::complex<float>> {
 
 template <Form form>
 struct DivDouble : Kernel<std::complex<double>> {
+  static constexpr float ulp = 0.502f;
   // Of the 80-bit format, in which seven steps are rounded.
   static constexpr double extended_error = 0x1p-61;
   static constexpr Environment environment =
