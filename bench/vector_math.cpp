@@ -151,6 +151,8 @@ void add_special_rows() {
   BOTH(TGamma, on(0.1, 30), LOOP(std::tgamma(x)), SLEEF(tgamma, u10))
   BOTH(LGamma, on(0.1, 100), LOOP(std::lgamma(x)), SLEEF(lgamma, u10))
   BOTH(LGamma, on(-15, 0), LOOP(std::lgamma(x)), SLEEF(lgamma, u10))
+  ROW(d, LGamma, on(0.0001, 0.06), LOOP(std::lgamma(x)), SLEEF(lgamma, u10))
+  ROW(d, LGamma, on(2e6, 1e9), LOOP(std::lgamma(x)), SLEEF(lgamma, u10))
   BOTH(ExpInt1, on(0.01, 10), LOOP(-std::expint(-x)))
 
   BOTH(I0, on(0, 50), LOOP(std::cyl_bessel_i(0, x)))

@@ -114,6 +114,7 @@ const std::map<std::string, Real (*)(const Numbers&)> functions = {
     {"acosh", of_one<acosh>},
     {"erfcx", of_one<erfcx>},
     {"expint1", of_one<expint1>},
+    {"lgamma", of_one<lgamma>},
     {"erfinv", [](const Numbers& x) { return x.at(0) * erf_inverse_ratio((1 - x[0]).quad()); }},
     {"erfcinv", [](const Numbers& x) { return (1 - x.at(0)) * erf_inverse_ratio(x[0].quad()); }},
     {"mean", [](const Numbers& x) { return mean(x.at(0), x.at(1)); }}};

@@ -8,6 +8,8 @@ template <class T>
 struct Pair {
   T high, low;
 };
+// In place of a low part that is zero.
+struct Nothing {};
 
 // A one behind half of the digits.
 template <class T>

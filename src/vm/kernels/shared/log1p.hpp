@@ -59,9 +59,6 @@ QOR_INLINE Vec<T, N> scaled_reciprocal(Vec<T, N> r, Vec<T, N> x) {
   return r * as<T>(base - (as<Bits>(x) & exponent));
 }
 
-// In place of a low part that is zero.
-struct Nothing {};
-
 // ln(2^(exponent - field) (a.high + a.low + rest)), with the exponent field of a.high.
 template <class T, int N, class Rest = Nothing>
 QOR_INLINE Vec<T, N> ln_of_sum(Pair<Vec<T, N>> a, Vec<T, N> exponent, Rest rest = {}) {

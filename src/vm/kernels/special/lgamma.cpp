@@ -1,5 +1,6 @@
 // The logarithm of the gamma function's size, ln|Gamma(x)|.
 #include "vm/kernels/shared/ext_log.hpp"
+#include "vm/kernels/shared/precise_ln.hpp"
 #include "vm/kernels/special/cells.hpp"
 #include "vm/kernels/special/gamma.hpp"
 
@@ -56,8 +57,36 @@ W log_gamma(double x) {
   return lgammal_r(x, &sign);
 }
 
+// For normal x < 1/16 and for x in [2^20, 2^1014).
+template <int N>
+QOR_INLINE Vec<double, N> log_gamma_beside_cells(Vec<double, N> x) {
+  using V = Vec<double, N>;
+  const auto [log, log_rest] = ln_in_parts(x);
+  const auto small = x < cells_begin;
+  V result = 0.0;
+  if (any(small)) {
+    // ln Gamma(x) = ln Gamma(1 + x) - ln x. Below 2^-60 the first doesn't count, and could raise an underflow's flag.
+    const V z = min(max(x, 0x1p-60), cells_begin);
+    // z p ~ lgamma(1 + z), 0 <= z <= 1/16, error 2^-58
+    const V p = polynomial(z, -0.57721566490153253, 0.82246703342393324, -0.40068563434651383, 0.27058080406060653,
+                           -0.20738528097412104, 0.16954706242954679, -0.14381529878340865, 0.12219571750102914,
+                           -0.084761942048864905);
+    result = (z * p - log_rest) - log;
+  }
+  if (any(~small)) {
+    // Stirling's series is (x - 1/2)(ln x - 1) + (ln(2 pi) - 1)/2 + 1/(12 x), whose first product needs all its digits.
+    const V z = max(x, cells_end), z_head = head(z), z_tail = z - z_head;
+    const V factor = log - 1.0, factor_head = head(factor), factor_rest = (factor - factor_head) + log_rest;
+    const V more = 0.41893853320467274 + (1 / 12.) / z - 0.5 * (factor + log_rest);
+    const V large = z_head * factor_head + ((z * factor_rest + z_tail * factor_head) + more);
+    result = select(small, result, large);
+  }
+  return result;
+}
+
 template <class T>
 struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
+  static constexpr int wide_registers = LGamma::registers;
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.6;
   static constexpr double worst = 0x1.0d5ba987def71p+0;
 
@@ -73,7 +102,18 @@ struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
       r = in_cells(x);
     return unusual(x);
   }
-  static auto wide(auto flagged, auto, auto&) { return flagged; }
+  static auto wide(auto flagged, auto x, auto& r) {
+    // Larger numbers may overflow.
+    constexpr T smallest = std::numeric_limits<T>::min(), end = sizeof(T) == 4 ? 0x1p121 : 0x1p1014;
+    const auto left = outside(x, smallest, end);
+    if (!any(flagged & ~left)) return left;
+    const auto within = min(max(x, smallest), end);
+    if constexpr (sizeof(T) == 4)
+      r = select(flagged, narrow(log_gamma_beside_cells(widen(within))), r);
+    else
+      r = select(flagged, log_gamma_beside_cells(within), r);
+    return left;
+  }
 
   static int lane(T x, T& r) {
     if (!(std::fabs(x) < infinity<T>)) {
