@@ -88,19 +88,17 @@ struct ExpInt1Fast : ExpInt1<T> {
   static constexpr int registers = sizeof(T) == 4 ? 2 : 3;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
-    // x = 2^e m, and R near 1/m: ln x = e ln 2 + ln(1 + u) - ln R with u = m R - 1
+    // As in Ln of doubles, whose table serves floats too.
     constexpr int cut = sizeof(T) == 4 ? 12 : 26;
     const auto multiplied = multiply<512, cut>(x, T(0x1p-10), T(1));
     const auto reciprocal = wide(multiplied.r), u = wide(multiplied.u), u2 = u * u;
     const auto row = as<std::int64_t>(reciprocal + integer_shifter<double>) -
                      (std::bit_cast<std::int64_t>(integer_shifter<double>) + 512);
-    constexpr double bias = std::numeric_limits<T>::max_exponent - 1;
-    const auto e = wide(exponent_field(x)) - select(reciprocal <= 724, decltype(u)(bias - 1), bias);
     // p ~ log(1 + u), |u| <= 0.0014, error 2^-61
     const auto p =
         ((0.20000036659494241 * u - 0.2500003054940248) * u2 + (0.33333333333308374 * u - 0.49999999999988803)) * u2 +
         u;
-    const auto log = e * std::numbers::ln2 + (p + gather(tables::ln_folded, row));
+    const auto log = folded_exponent(wide(x), reciprocal) * std::numbers::ln2 + (p + gather(tables::ln_folded, row));
 
     const auto result = WithoutLogarithm<T>::value(wide(T(5) - x)) - log;
     if constexpr (sizeof(T) == 4)
