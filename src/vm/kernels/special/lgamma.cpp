@@ -41,12 +41,12 @@ W log_gamma_upper(X x) {
   return ((x - W(0.5)) * natural_log<W>(x) - x) + (half_log_two_pi + s * (1 / 12. - s * s / 360));
 }
 
-// For x that is no pole.
+// For x that is no pole, and that vectors leave: negative, subnormal or beside the overflow.
 template <class W>
 W log_gamma(double x) {
   if (x >= cells_begin) return log_gamma_upper<W>(x);
-  // Not x > 0, which a subnormal number may fail.
-  if (!std::signbit(x)) return log_gamma_upper<W>(1 + W(x)) - natural_log<W>(x);
+  // Subnormal. Not x > 0, which such a number may fail.
+  if (!std::signbit(x)) return -natural_log<W>(x);
   if (x < -17) return -natural_log<W>(sine_over_pi<W>(x)) - log_gamma_upper<W>(1 - W(x));
 
   const auto [above, below] = gamma<W>(x);
