@@ -35,8 +35,8 @@ typedef float _Complex ZemComplexFloat;
 typedef double _Complex ZemComplexDouble;
 #endif
 
-/* What went wrong with an element; a thread keeps the last one. Ask for it (_zemGetErrStatus) rather than for the flags of
-   <fenv.h>: formulas that run over all elements may raise flags that none of them deserves. */
+/* What went wrong with an element; a thread keeps the last one. Ask _zemGetErrStatus for it, not <fenv.h>: formulas
+   that run over all elements may raise flags that none of them deserves. */
 enum { ZEM_OK = 0, ZEM_DOMAIN = 1, ZEM_SINGULARITY = 2, ZEM_OVERFLOW = 3, ZEM_UNDERFLOW = 4 };
 
 /* The mode word of a thread. Setting a mode replaces the fields that are not zero in it and keeps the others. A thread's

@@ -177,7 +177,8 @@ class Evaluator {
     if (s == points().last()) return nx - 1;
     const std::int64_t left = cell - 1, right = std::min(cell, nx - 1);
     if (!points().uniform) return s == points()[left] ? left : s == points()[right] ? right : -1;
-    const T tolerance = points().tolerance(), to_left = std::abs(s - points()[left]), to_right = std::abs(s - points()[right]);
+    const T tolerance = points().tolerance(), to_left = std::abs(s - points()[left]),
+            to_right = std::abs(s - points()[right]);
     if (to_right < to_left && to_right < tolerance) return right;
     return to_left <= tolerance ? left : -1;
   }

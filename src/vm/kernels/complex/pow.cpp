@@ -4,8 +4,8 @@
 namespace qor::vm {
 namespace {
 
-// a^b = exp(b ln a). The product is formed in plain double, so that an error grows with its size; a part beside zero may
-// lose all digits. So no largest error is claimed.
+// a^b = exp(b ln a). The product is formed in plain double, so that an error grows with its size, and a part beside
+// zero may lose all digits. So no largest error is claimed.
 template <class T>
 struct Power {
   using In = std::complex<T>;
