@@ -1,7 +1,7 @@
 // The logarithm of the gamma function's size, ln|Gamma(x)|.
-#include "vm/kernels/shared/ext_log.hpp"
 #include "vm/kernels/shared/precise_ln.hpp"
 #include "vm/kernels/special/cells.hpp"
+#include "vm/kernels/special/ext_log.hpp"
 #include "vm/kernels/special/gamma.hpp"
 
 namespace qor::vm {

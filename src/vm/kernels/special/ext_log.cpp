@@ -1,4 +1,4 @@
-#include "vm/kernels/shared/ext_log.hpp"
+#include "vm/kernels/special/ext_log.hpp"
 
 #include <cstdint>
 #include <cstring>
