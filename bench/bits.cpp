@@ -50,12 +50,23 @@ void show(const std::string& name, const std::vector<T>& results) {
   std::printf("%-48s %016llx\n", name.c_str(), static_cast<unsigned long long>(hash));
 }
 
-// Numbers of all sizes, half of them of ordinary ones.
+// Ordinary arguments are numbers of all sizes, half of them near 1. In the corners, huge numbers meet tiny ones: there
+// each part of each argument has an exponent of its own, half of them from the whole range and half from -12 to 12.
+enum class Arguments { ordinary, corners };
+
 template <class T>
-std::vector<T> arguments(unsigned seed) {
+std::vector<T> arguments(unsigned seed, Arguments kind) {
   std::mt19937_64 random(seed);
   std::uniform_real_distribution<double> unit(-1, 1);
   const auto number = [&]<class R>(R) {
+    if (kind == Arguments::corners) {
+      using Limits = std::numeric_limits<R>;
+      const bool any = random() % 2;
+      const int first = any ? Limits::min_exponent - Limits::digits : -12, last = any ? Limits::max_exponent : 12;
+      const R fraction = R(0.75 + unit(random) / 4),
+              size = std::ldexp(fraction, first + int(random() % (last - first + 1)));
+      return random() % 2 ? size : -size;
+    }
     switch (random() % 4) {
       case 0:
         return R(unit(random));
@@ -82,18 +93,25 @@ std::vector<T> arguments(unsigned seed) {
 template <class In, class Out>
 void vector_math(const std::string& name, auto call) {
   if (!is_wanted(name)) return;
-  std::vector<In> a = arguments<In>(1), b = arguments<In>(2);
-  if constexpr (std::is_floating_point_v<In>) {
-    // The time of Bessel functions grows with the order.
-    if (name.substr(1, 2) == "Jn" || name.substr(1, 2) == "Yn") {
-      for (In& order : b) order = std::trunc(std::fmod(order, In(100)));
+  const auto show_all = [&](Arguments kind, const std::string& more) {
+    std::vector<In> a = arguments<In>(1, kind), b = arguments<In>(2, kind);
+    if constexpr (std::is_floating_point_v<In>) {
+      // The time of Bessel functions grows with the order.
+      if (name.substr(1, 2) == "Jn" || name.substr(1, 2) == "Yn") {
+        for (In& order : b) order = std::trunc(std::fmod(order, In(100)));
+      }
     }
-  }
-  for (const int slot : {1, 0, 2}) {
-    std::vector<Out> r(2 * n);
-    call(slot, a.data(), b.data(), r.data());
-    show(name + (slot == 1 ? " HA" : slot == 0 ? " LA" : " EP"), r);
-  }
+    for (const int slot : {1, 0, 2}) {
+      std::vector<Out> r(2 * n);
+      call(slot, a.data(), b.data(), r.data());
+      show(name + (slot == 1 ? " HA" : slot == 0 ? " LA" : " EP") + more, r);
+    }
+  };
+  show_all(Arguments::ordinary, "");
+  show_all(Arguments::corners, ", corners");
+  _zemSetMode(ZEM_FTZDAZ_ON);
+  show_all(Arguments::corners, ", corners, flushed");
+  _zemSetMode(ZEM_FTZDAZ_OFF);
 }
 
 void vector_math() {
