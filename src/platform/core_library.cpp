@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -13,10 +14,17 @@ namespace {
 
 constexpr const char* file_name = "qor_core.2.so";
 
+// Looking for files changes errno, which is the caller's while all goes well.
+struct KeptErrno {
+  const int before = errno;
+  ~KeptErrno() { errno = before; }
+};
+
 // The file that holds this code; empty when it was named without a folder. It is found while that file is loaded, since
 // a relative name holds only until the program changes its directory, and never destroyed, since the first call may
 // come while the process ends.
 const std::filesystem::path& own_file = *new auto([] {
+  const KeptErrno kept;
   Dl_info info;
   if (!dladdr(reinterpret_cast<const void*>(&core), &info) || !info.dli_fname) return std::filesystem::path();
   const std::filesystem::path file = info.dli_fname;
@@ -49,6 +57,7 @@ void* open_library() {
 }
 
 CoreLibrary load() {
+  const KeptErrno kept;
   void* const library = open_library();
   CoreLibrary functions;
 #define QOR_CORE(result, name, parameters)                                        \

@@ -2,6 +2,7 @@
 // process, or "elsewhere" for a working directory other than the one where the library was opened.
 #include <dlfcn.h>
 
+#include <cerrno>
 #include <cstdint>
 #include <cstdio>
 #include <string_view>
@@ -22,9 +23,11 @@ struct LastCall {
 int main(int count, char** argument) {
   const std::string_view moment = count > 2 ? argument[2] : "";
   std::puts("printed before");
+  errno = 0;
   library = dlopen(argument[1], RTLD_NOW);
   if (!library) return std::puts(dlerror()), 1;
   if (moment == "elsewhere" && chdir("/") != 0) return 1;
   last_call.wanted = moment == "end";
   if (!last_call.wanted) call();
+  return errno;  // loading and calls that succeed leave it alone
 }
