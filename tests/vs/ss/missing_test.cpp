@@ -249,27 +249,92 @@ TYPED_TEST(Imputation, FillsGapsWithTheRightUncertainty) {
   EXPECT_EQ(values_of[0], values_of[1]);  // the same draws every time
 }
 
-// A prior worth far more observations than there are decides; so does the start when there is one round only.
+// The values drawn for all gaps, one imputation after the other.
+template <class T>
+std::vector<T> impute_all(int p, const std::vector<T>& x, int rounds = 0, T accuracy = 0) {
+  const int imputations = 3, gaps = int(std::count_if(x.begin(), x.end(), [](T value) { return std::isnan(value); }));
+  test::Task<T> task(p, x);
+  task.set_integers(SSParMvParamCount, {5});
+  task.set_integers(SSParMvCountC, {imputations * gaps});
+  task.array(SSParMvParams, 5) = {T(rounds), 1, accuracy, T(imputations), T(gaps)};
+  const std::vector<T>& values = task.array(SSParMvArrayC, imputations * gaps);
+  EXPECT_EQ(impute<T>(task.get(), 0, SSMethodMissing), SSOk);
+  return values;
+}
+
+// Four of five values are missing. The last two variables are a constant and a single value, which their gaps get.
+TYPED_TEST(Imputation, UnitsDontMatter) {
+  using T = TypeParam;
+  constexpr bool wide = sizeof(T) == 8;
+  constexpr int p = 5, n = 300;
+  std::mt19937 random(5);
+  std::normal_distribution<double> normal;
+  std::vector<T> plain(p * n);
+  for (int i = 0; i < n; ++i) {
+    const double common = normal(random);
+    for (int j = 0; j < p; ++j) {
+      const bool there = j == 4 ? i == 7 : random() % 5 == 0;
+      plain[i * p + j] = !there ? gap<T>() : T(j < 3 ? common + normal(random) : 1);
+    }
+  }
+  const std::vector<T> expected = impute_all(p, plain);
+  for (const auto& [least, largest] : {std::pair{1e-6, 1e-6}, {1e-12, 1e9}, {wide ? 1e-200 : 1e-30, 1e30}}) {
+    const double unit[p] = {least, 1, largest, largest, least}, offset[p] = {0, 5, -3, 0, 0};
+    std::vector<T> x(p * n);
+    for (int k = 0; k < p * n; ++k) {
+      x[k] = std::isnan(plain[k]) ? plain[k] : T((plain[k] + offset[k % p]) * unit[k % p]);
+    }
+    const std::vector<T> values = impute_all(p, x);
+    for (std::size_t g = 0, k = 0; g < values.size(); ++g, ++k) {
+      while (!std::isnan(plain[k % plain.size()])) ++k;
+      const int j = int(k % p);
+      if (j < 3) {
+        ASSERT_NEAR(values[g] / unit[j] - offset[j], expected[g], wide ? 1e-9 : 1e-4) << least << ' ' << k;
+      } else {
+        ASSERT_EQ(values[g], T(unit[j])) << k;
+      }
+    }
+  }
+}
+
+// The search ends after so many rounds, or when nothing changes by the accuracy any more.
+TYPED_TEST(Imputation, SearchesAsLongAsAskedFor) {
+  using T = TypeParam;
+  const std::vector<T> x = gappy<T>(40), one_round = impute_all<T>(2, x, 1), by_default = impute_all<T>(2, x);
+  EXPECT_EQ(impute_all<T>(2, x, 50, 1000), one_round);
+  EXPECT_EQ(impute_all<T>(2, x, 50, T(0.001)), by_default);
+  EXPECT_NE(impute_all<T>(2, x, 50, T(0.1)), by_default);
+  EXPECT_NE(impute_all<T>(2, x, 2), by_default);
+}
+
+// A prior worth far more observations than there are decides, also where all values are alike; so does the start when
+// there is one round only.
 TYPED_TEST(Imputation, PriorAndStart) {
   using T = TypeParam;
   const int n = 40;
-  test::Task<T> task(2, gappy<T>(n));
-  const auto set = [&](SSParameter which, const std::vector<T>& values) {
-    std::copy(values.begin(), values.end(), task.array(which, int(values.size())).begin());
-  };
-  set(SSParMvParams, {1, 1, T(0.001), 1, n / 4});
-  task.set_integers(SSParMvParamCount, {5});
-  set(SSParMvArrayA, {1000, 1000, 1, T(0.8), 1});  // from the default one, values would scatter by hundreds
-  set(SSParMvArrayB, {990, 1010, T(1e6), T(1e6), T(4e6), T(1e6), T(9e6)});
-  task.set_integers(SSParMvCountB, {7});
-  task.set_integers(SSParMvCountD, {5});
-  task.set_integers(SSParMvCountC, {n / 4});
-  const std::vector<T>&estimate = task.array(SSParMvArrayD, 5), &values = task.array(SSParMvArrayC, n / 4);
-  ASSERT_EQ(impute<T>(task.get(), 0, SSMethodMissing), SSOk);
-  for (const T value : values) EXPECT_NEAR(value, 1000, 5);
-  // The prior's means, and its scale over its degrees of freedom.
-  const double expected[] = {990, 1010, 4, 1, 9};
-  for (int k = 0; k < 5; ++k) EXPECT_NEAR(estimate[k], expected[k], 0.05) << k;
+  for (const bool alike : {false, true}) {
+    std::vector<T> x = gappy<T>(n);
+    for (int i = 0; i < n; ++i) {
+      if (alike && i % 4 != 1) x[2 * i + 1] = 1000;
+    }
+    test::Task<T> task(2, x);
+    const auto set = [&](SSParameter which, const std::vector<T>& values) {
+      std::copy(values.begin(), values.end(), task.array(which, int(values.size())).begin());
+    };
+    set(SSParMvParams, {1, 1, T(0.001), 1, n / 4});
+    task.set_integers(SSParMvParamCount, {5});
+    set(SSParMvArrayA, {1000, 1000, 1, T(0.8), 1});  // from the default one, values would scatter by hundreds
+    set(SSParMvArrayB, {990, 1010, T(1e6), T(1e6), T(4e6), T(1e6), T(9e6)});
+    task.set_integers(SSParMvCountB, {7});
+    task.set_integers(SSParMvCountD, {5});
+    task.set_integers(SSParMvCountC, {n / 4});
+    const std::vector<T>&estimate = task.array(SSParMvArrayD, 5), &values = task.array(SSParMvArrayC, n / 4);
+    ASSERT_EQ(impute<T>(task.get(), 0, SSMethodMissing), SSOk);
+    for (const T value : values) EXPECT_NEAR(value, 1000, 5);
+    // The prior's means, and its scale over its degrees of freedom.
+    const double expected[] = {990, 1010, 4, 1, 9};
+    for (int k = 0; k < 5; ++k) EXPECT_NEAR(estimate[k], expected[k], 0.05) << k;
+  }
 }
 
 TYPED_TEST(Imputation, Refuses) {

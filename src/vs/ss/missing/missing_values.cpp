@@ -197,9 +197,6 @@ std::int32_t missing_values(SSTask* task, std::uint64_t method) {
   if (const Estimate<T> start{task->array<T>(SSParMvArrayA), p}; start.first) {
     model.set_parameters([&](std::int64_t a) { return double(start.mean(a)); },
                          [&](std::int64_t a, std::int64_t b) { return double(start.covariance(a, b)); });
-  } else {
-    model.set_parameters([](std::int64_t) { return 0.; },
-                         [](std::int64_t a, std::int64_t b) { return double(a == b); });
   }
   model.maximise(request->parameters.most_rounds, request->parameters.accuracy);
 

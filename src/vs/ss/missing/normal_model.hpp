@@ -3,7 +3,8 @@
 // (Martin Tanner and Wing Hung Wong, 1987).
 //
 // It works on values that are shifted and scaled so that the observed ones of each variable have mean 0 and variance 1.
-// Then neither the digits nor the stopping rule depend on the units.
+// Then neither the digits nor the start nor the stopping rule depend on the units. Observed values that are all alike
+// have the deviation 0, and what the model draws for their gaps comes out as that value.
 #pragma once
 #include <qor/summary_statistics.h>
 
@@ -39,7 +40,7 @@ class NormalModel {
         sums_(matrices_.get() + 2 * theta_.size() * theta_.size(), p) {}
   explicit operator bool() const { return z_ && centre_ && matrices_ && work_ && vectors_ && lists_; }
 
-  // x(i, j) is read where it is not missing.
+  // x(i, j) is read where it is not missing. The parameters become the observed means and variances.
   template <class X>
   void read(X x) {
     double *mean = centre_.get(), *deviation = mean + p_;
@@ -56,12 +57,10 @@ class NormalModel {
     std::fill_n(counts, p_, 0);
     std::fill_n(mean, 2 * p_, 0.);
     each([&](std::int64_t i, std::int64_t j) { mean[j] += (x(i, j) - mean[j]) / double(++counts[j]); });
-    each([&](std::int64_t i, std::int64_t j) { deviation[j] += (x(i, j) - mean[j]) * (x(i, j) - mean[j]); });
-    for (std::int64_t j = 0; j < p_; ++j) {
-      deviation[j] = deviation[j] > 0 ? std::sqrt(deviation[j] / double(counts[j])) : 1;
-    }
+    each([&](std::int64_t i, std::int64_t j) { deviation[j] = std::hypot(deviation[j], x(i, j) - mean[j]); });
+    for (std::int64_t j = 0; j < p_; ++j) deviation[j] = counts[j] > 0 ? deviation[j] / std::sqrt(counts[j]) : 1;
     std::fill_n(z_.get(), n_ * p_, 0.);
-    each([&](std::int64_t i, std::int64_t j) { z(i)[j] = (x(i, j) - mean[j]) / deviation[j]; });
+    each([&](std::int64_t i, std::int64_t j) { z(i)[j] = scaled(x(i, j) - mean[j], j); });
 
     // The sums of the observed values and of their products stay the same.
     clear(observed_);
@@ -72,6 +71,13 @@ class NormalModel {
         for (std::int64_t b = 0; b <= a; ++b) observed_(a + 1, b + 1) += z(i)[a] * z(i)[b];
       }
     }
+    clear(theta_);
+    theta_(0, 0) = -1;
+    for (std::int64_t j = 0; j < p_; ++j) {
+      theta_(j + 1, j + 1) = deviation[j] != 0;
+      // Where gaps are filled with equal values, their variance must not shrink to 0.
+      if (deviation[j] == 0 && counts[j] < n_) observed_(j + 1, j + 1) = 0x1p-60;
+    }
   }
 
   // Parameters in the units of the data.
@@ -79,9 +85,9 @@ class NormalModel {
   void set_parameters(Mean mean, Covariance covariance) {
     theta_(0, 0) = -1;
     for (std::int64_t a = 0; a < p_; ++a) {
-      theta_(0, a + 1) = theta_(a + 1, 0) = (mean(a) - centre_[a]) / centre_[p_ + a];
+      theta_(0, a + 1) = theta_(a + 1, 0) = scaled(mean(a) - centre_[a], a);
       for (std::int64_t b = 0; b < p_; ++b) {
-        theta_(a + 1, b + 1) = covariance(std::min(a, b), std::max(a, b)) / (centre_[p_ + a] * centre_[p_ + b]);
+        theta_(a + 1, b + 1) = scaled(scaled(covariance(std::min(a, b), std::max(a, b)), a), b);
       }
     }
   }
@@ -196,11 +202,16 @@ class NormalModel {
     return SSOk;
   }
 
-  // The caller's prior in the model's units, in place.
-  void scale_prior(Prior& prior) const {
+  // The caller's prior in the model's units, in place. It gives a unit to variables whose values are all alike.
+  void scale_prior(Prior& prior) {
     for (std::int64_t a = 0; a < p_; ++a) {
-      prior.mean[a] = (prior.mean[a] - centre_[a]) / centre_[p_ + a];
-      for (std::int64_t b = 0; b < p_; ++b) prior.scale[a + b * p_] /= centre_[p_ + a] * centre_[p_ + b];
+      double& unit = centre_[p_ + a];
+      prior.mean[a] -= centre_[a];
+      if (unit == 0) unit = std::hypot(std::sqrt(prior.scale[a + a * p_]), prior.weight * prior.mean[a]);
+      prior.mean[a] = scaled(prior.mean[a], a);
+    }
+    for (std::int64_t a = 0; a < p_; ++a) {
+      for (std::int64_t b = 0; b < p_; ++b) prior.scale[a + b * p_] = scaled(scaled(prior.scale[a + b * p_], a), b);
     }
   }
 
@@ -213,6 +224,8 @@ class NormalModel {
 
   static void clear(const Parameters& matrix) { std::fill_n(&matrix(0, 0), matrix.size() * matrix.size(), 0.); }
   double* z(std::int64_t i) const { return &z_[i * p_]; }
+  // A difference of values of variable j in the model's unit.
+  double scaled(double x, std::int64_t j) const { return centre_[p_ + j] != 0 ? x / centre_[p_ + j] : 0; }
 
   // Puts expected values into the gaps, which value(gaps, observation) may change, and sums all values and products.
   // Each pattern with gaps begins with begin(gaps, pattern). Either can end it by returning false.
