@@ -5,61 +5,74 @@
 namespace qor::vs::ss {
 namespace {
 
-// The running extremes of p variables whose values come side by side: value i of variable j is x[i * p + j].
+// The second one if either is a NaN, or if they are equal.
 template <class T>
-class Running {
- public:
-  T *least, *largest;  // p each
+T lesser(T a, T b) {
+  return a < b ? a : b;
+}
+template <class T>
+T larger(T a, T b) {
+  return a > b ? a : b;
+}
 
-  explicit Running(std::int64_t p) : p_(p), width_(p) {
-    while (width_ < 16) width_ *= 2;  // several observations side by side, to work on vectors
-    memory_ = Buffer<T>({2, width_});
-    if (memory_) memory_.clear();
-    least = memory_.get();
-    largest = least + width_;
-  }
-  explicit operator bool() const { return bool(memory_); }
-
-  // Goes on from what stands in `least` and `largest`.
-  void add(const T* x, std::int64_t n) {
-    std::int64_t left = n * p_;
-    for (T* extremes : {least, largest}) {
-      for (std::int64_t filled = p_; filled < width_; filled *= 2) std::copy_n(extremes, filled, extremes + filled);
-    }
-    constexpr std::int64_t rows = 4;  // that share a reading of the extremes
-    for (; left >= rows * width_; left -= rows * width_, x += rows * width_) take<rows>(x, width_);
-    for (; left > 0; left -= width_, x += width_) take<1>(x, std::min(left, width_));
-    for (std::int64_t half = width_ / 2; half >= p_; half /= 2) {
-      for (std::int64_t k = 0; k < half; ++k) {
-        least[k] = lesser(least[k + half], least[k]);
-        largest[k] = larger(largest[k + half], largest[k]);
+// Goes on from what `least` and `largest` hold for p variables, with n observations whose values come side by side:
+// value i of variable j is x[i * p + j].
+template <class T>
+QOR_INLINE void take(const T* x, std::int64_t n, std::int64_t p, T* least, T* largest) {
+  const auto by = [&]<int rows>(std::integral_constant<int, rows>) {
+    for (; n >= rows; n -= rows, x += rows * p) {
+      for (std::int64_t j = 0; j < p; ++j) {
+        T lowest = least[j], highest = largest[j];
+        for (int row = 0; row < rows; ++row) {
+          lowest = lesser(x[j + row * p], lowest);
+          highest = larger(x[j + row * p], highest);
+        }
+        least[j] = lowest;
+        largest[j] = highest;
       }
     }
-  }
+  };
+  by(std::integral_constant<int, 4>());  // which share a reading of the extremes
+  by(std::integral_constant<int, 1>());
+}
 
- private:
-  // The second one if either is a NaN, or if they are equal.
-  static T lesser(T a, T b) { return a < b ? a : b; }
-  static T larger(T a, T b) { return a > b ? a : b; }
-
-  template <int rows>
-  void take(const T* x, std::int64_t count) {
-    T *const low = least, *const high = largest;
-    const std::int64_t step = width_;
-    for (std::int64_t k = 0; k < count; ++k) {
-      T lowest = low[k], highest = high[k];
-      for (int row = 0; row < rows; ++row) {
-        lowest = lesser(x[k + row * step], lowest);
-        highest = larger(x[k + row * step], highest);
+// The same. Of few variables, several observations are taken as one, to work on vectors.
+template <class T>
+QOR_INLINE void add(const T* x, std::int64_t n, std::int64_t p, T* least, T* largest) {
+  constexpr std::int64_t width = 16;
+  std::int64_t together = 1;
+  while (together * p < width) together *= 2;
+  if (together > 1 && n >= 4 * together) {
+    T low[2 * width], high[2 * width];
+    for (std::int64_t j = 0; j < p; ++j) {
+      for (std::int64_t k = j; k < together * p; k += p) {
+        low[k] = least[j];
+        high[k] = largest[j];
       }
-      low[k] = lowest;
-      high[k] = highest;
     }
+    take(x, n / together, together * p, low, high);
+    const auto write = [&](T& result, T found, std::int64_t j) {
+      if (found == 0 && result != 0) {  // one of several zeros, perhaps
+        std::int64_t i = j;
+        while (x[i] != 0) i += p;
+        found = x[i];
+      }
+      result = found;
+    };
+    for (std::int64_t j = 0; j < p; ++j) {
+      T lowest = low[j], highest = high[j];
+      for (std::int64_t k = j + p; k < together * p; k += p) {
+        lowest = lesser(low[k], lowest);
+        highest = larger(high[k], highest);
+      }
+      write(least[j], lowest, j);
+      write(largest[j], highest, j);
+    }
+    x += n / together * together * p;
+    n %= together;
   }
-
-  std::int64_t p_, width_;
-  Buffer<T> memory_;
-};
+  take(x, n, p, least, largest);
+}
 
 template <class T>
 std::int32_t extremes(SSTask* task, std::uint64_t estimates, std::uint64_t method) {
@@ -74,26 +87,27 @@ std::int32_t extremes(SSTask* task, std::uint64_t estimates, std::uint64_t metho
 
   T* const least = estimates & SSEstMinimum ? task->array<T>(SSParMinimum) : nullptr;
   T* const largest = estimates & SSEstMaximum ? task->array<T>(SSParMaximum) : nullptr;
-  const std::int64_t together = rows ? 1 : x.p;  // variables that are read at a time
-  Running<T> running(together);
-  if (!running) return SSErrorMemory;
-  for (std::int64_t first = 0; first < x.p; first += together) {
-    if (rows && !task->selected(first)) continue;
-    if (least) std::copy_n(least + first, together, running.least);
-    if (largest) std::copy_n(largest + first, together, running.largest);
-    running.add(&x(0, first), x.n);
-    const auto write = [&](T& result, T found, std::int64_t j) {
-      if (found == 0 && result != 0) {  // one of several zeros, perhaps
-        std::int64_t i = 0;
-        while (x(i, j) != 0) ++i;
-        found = x(i, j);
-      }
-      result = found;
-    };
-    for (std::int64_t j = first; j < first + together; ++j) {
+  if (rows) {
+    for (std::int64_t j = 0; j < x.p; ++j) {
       if (!task->selected(j)) continue;
-      if (least) write(least[j], running.least[j - first], j);
-      if (largest) write(largest[j], running.largest[j - first], j);
+      T low = least ? least[j] : T(0), high = largest ? largest[j] : T(0);
+      add(&x(0, j), x.n, 1, &low, &high);
+      if (least) least[j] = low;
+      if (largest) largest[j] = high;
+    }
+  } else if (least && largest && !task->has(SSParVarSelection)) {
+    add(x.x, x.n, x.p, least, largest);
+  } else {
+    Buffer<T> memory({2, x.p});
+    if (!memory) return SSErrorMemory;
+    memory.clear();
+    T *const low = memory.get(), *const high = low + x.p;
+    if (least) std::copy_n(least, x.p, low);
+    if (largest) std::copy_n(largest, x.p, high);
+    add(x.x, x.n, x.p, low, high);
+    for (std::int64_t j = 0; j < x.p; ++j) {
+      if (least && task->selected(j)) least[j] = low[j];
+      if (largest && task->selected(j)) largest[j] = high[j];
     }
   }
   return SSOk;
