@@ -183,6 +183,31 @@ void add_order_statistics(const std::string& what, int p, int n, SSParameter res
   }
 }
 
+// Minima and maxima of variables in rows.
+void add_extremes(int p, int n) {
+  const double* const x = observations<double>().data();
+  const std::string name = "extremes by rows, " + std::to_string(p) + " x " + std::to_string(n) + " d/";
+  std::vector<double> least(p), largest(p);
+  add_benchmark(name + "std", double(n) * p, [=]() mutable {
+    for (int j = 0; j < p; ++j) {
+      double low = least[j], high = largest[j];
+      for (int i = 0; i < n; ++i) {
+        low = std::min(low, x[j * n + i]);
+        high = std::max(high, x[j * n + i]);
+      }
+      least[j] = low;
+      largest[j] = high;
+    }
+    benchmark::DoNotOptimize(least.data());
+  });
+  add_benchmark(name + "one", double(n) * p, [=]() mutable {
+    Task<double> task(p, n, x, SSRows);
+    task.edit(SSParMinimum, least.data());
+    task.edit(SSParMaximum, largest.data());
+    _kaddSSMinmax(task.task, SSEstMinimum | SSEstMaximum, SSMethodFast, nullptr);
+  });
+}
+
 void add_all_order_statistics() {
   const auto quartiles = [](auto& x, auto* results) {
     std::sort(x.begin(), x.end());
@@ -203,6 +228,7 @@ void add_all_order_statistics() {
   }
   add_order_statistics<double>("minimum", 1000, 100, SSParMinimum, _kaddSSMinmax, SSEstMinimum, SSMethodFast,
                                [](auto& x, auto* least) { *least = *std::min_element(x.begin(), x.end()); });
+  for (const int n : {10, 100, 1000}) add_extremes(1000, n);
 }
 
 }  // namespace
