@@ -159,6 +159,25 @@ TYPED_TEST(Robust, OutliersWithWeightsNaNsAndParameters) {
   EXPECT_EQ(detect<T>(few.get(), 0, SSMethodOutliers, nullptr), SSErrorObsCount);
 }
 
+// Three tenths of the observations lie off by 20 and one by 100, so that the mean is among the former. Only from the
+// median all are found.
+TYPED_TEST(Robust, OutlierSearchBeginsWhereAskedFor) {
+  using T = TypeParam;
+  const int n = 600;
+  std::vector<T> x = cloud<T>(1, n, 0, 0, 0, 1);
+  for (int i = 0; i < n; ++i) x[i] += T(i % 10 == 0 ? 100 : i % 10 < 4 ? 20 : 0);
+  test::Task<T> task(1, x);
+  task.set_integers(SSParOutlierParamCount, {3});
+  const std::vector<T>& weights = task.array(SSParOutlierWeights, n);
+  for (const auto& [begin, found] : {std::pair{0., 240}, {1., 60}, {1.9, 60}, {2., 240}}) {
+    task.array(SSParOutlierParams, 3) = {T(begin), T(0.05), T(0.005)};
+    ASSERT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, nullptr), SSOk);
+    int outliers = 0;
+    for (int i = 0; i < n; ++i) outliers += i % 10 < 4 && weights[i] == 0;
+    EXPECT_EQ(outliers, found) << begin;
+  }
+}
+
 TEST(Biweight, Constants) {
   const auto find = [](double p, double n, double alpha = 0.001) {
     return qor::vs::ss::find_biweight(p, 0.5 * (n - p) / n, alpha);
