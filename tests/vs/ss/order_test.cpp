@@ -103,6 +103,18 @@ TYPED_TEST(Order, QuantilesNextToInfinities) {
   const std::vector<T>& quantiles = task.array(SSParQuantiles, 3);
   EXPECT_EQ(Quantiles<T>(task.get(), SSEstQuantiles, 1, nullptr), SSOk);
   EXPECT_EQ(quantiles, (std::vector<T>{-infinity<T>, 2, infinity<T>}));
+  // Between two values that are too far apart for their difference.
+  constexpr T far = std::numeric_limits<T>::max();
+  for (const auto& [low, high, median] : {std::tuple{-infinity<T>, T(1), -infinity<T>}, {-far, far, T(0)}}) {
+    test::Task<T> two(1, {high, low}, SSColumns, {2, 1});
+    two.set_integers(SSParQuantileOrderCount, {1});
+    two.array(SSParQuantileOrders, 1) = {T(0.5)};
+    const std::vector<T>& result = two.array(SSParQuantiles, 1);
+    EXPECT_EQ(Quantiles<T>(two.get(), SSEstQuantiles, 1, nullptr), SSOk);
+    EXPECT_EQ(result[0], median);
+    EXPECT_EQ(WMedian<T>(two.get(), 0, 0, nullptr), SSOk);
+    EXPECT_EQ(result[0], low * T(0.75) + high * T(0.25));
+  }
 }
 
 TYPED_TEST(Order, QuantilesRefuse) {

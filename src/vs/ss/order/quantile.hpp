@@ -10,13 +10,20 @@ bool are_orders(const T* q, std::int64_t count) {
   return std::all_of(q, q + count, [](T order) { return order >= 0 && order <= 1; });
 }
 
+// What lies the part `part` of the way from one value to another that is infinitely far, or farther than numbers reach.
+template <class T>
+T between_far(T value, T other, T part) {
+  return value * (1 - part) + other * part;
+}
+
 template <class T>
 T quantile(Ranks<Key<T>>& ranks, T q, std::int64_t n) {
   const T at = q * T(n - 1), part = at - std::trunc(at);
   const std::int64_t rank = std::min(std::int64_t(at), n - 1);  // T(n - 1) may be rounded up
   const auto [key, next_key] = ranks(rank);
   const T value = number<T>(key), next = number<T>(next_key);
-  return part == 0 || value == next ? value : (next - value) * part + value;
+  if (part == 0 || value == next) return value;
+  return std::isfinite(next - value) ? (next - value) * part + value : between_far(value, next, part);
 }
 
 // Values as keys, with as much room beside them. Finding a rank changes their order.

@@ -1,6 +1,6 @@
 // The weighted quantile of some values.
 #pragma once
-#include "vs/ss/order/sort.hpp"
+#include "vs/ss/order/quantile.hpp"
 
 namespace qor::vs::ss {
 
@@ -50,7 +50,8 @@ T weighted_quantile(Value value_at, const T* weights, std::int64_t n, T q, Weigh
   if (lower < 0) return value(k);
   // An odd count has a value in the middle.
   if (n % 2 != 0 && std::abs(before - (total - weight) * q) <= near) return value(k);
-  return value(lower) + (value(k) - value(lower)) * T(bound - before) / T(weight);
+  const T way = value(k) - value(lower), part = T(bound - before), whole = T(weight);
+  return std::isfinite(way) ? value(lower) + way * part / whole : between_far(value(lower), value(k), part / whole);
 }
 
 }  // namespace qor::vs::ss
