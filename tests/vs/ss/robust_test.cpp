@@ -97,6 +97,30 @@ TYPED_TEST(Robust, UnitsDontMatter) {
   }
 }
 
+// Where many values are equal, a variable may have no deviation, or none among the observations nearest to the centre.
+// The unit of the weights doesn't matter either.
+TYPED_TEST(Robust, UnitsOfEqualValuesAndWeightsDontMatter) {
+  using T = TypeParam;
+  const int p = 3, n = 200;
+  for (unsigned seed = 0; seed < 10; ++seed) {
+    std::vector<T> x = cloud<T>(p, n, 20, 10, 0, 1, seed), weights(n), scaled(n * p), scaled_weights(n);
+    for (int i = 0; i < n; ++i) {
+      for (int j = 0; j < p; ++j) {
+        T& value = x[i * p + j];
+        value = j == 0 ? T(value > 1) : std::round(value);
+        scaled[i * p + j] = std::ldexp(value, j == 0 ? -30 : 40);
+      }
+      weights[i] = T(1 + i % 2);
+      scaled_weights[i] = std::ldexp(weights[i], 60);
+    }
+    test::Task<T> task(p, x, SSColumns, weights), other(p, scaled, SSColumns, scaled_weights);
+    const std::vector<T>&found = task.array(SSParOutlierWeights, n), &same = other.array(SSParOutlierWeights, n);
+    ASSERT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, nullptr), SSOk);
+    ASSERT_EQ(detect<T>(other.get(), 0, SSMethodOutliers, nullptr), SSOk);
+    for (int i = 0; i < n; ++i) ASSERT_EQ(same[i], std::ldexp(found[i], 60)) << i << " of seed " << seed;
+  }
+}
+
 // A fifth of the observations, off in the variable whose numbers are least.
 TYPED_TEST(Robust, FindsOutliersOfSmallNumbers) {
   using T = TypeParam;

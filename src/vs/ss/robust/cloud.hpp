@@ -18,13 +18,14 @@ inline std::int32_t invert_tested(std::int64_t p, float* a) { return __kadsInvCo
 
 // Replaces a covariance matrix by its inverse, of which the lower triangle counts; one that is nearly singular is
 // raised on its diagonal before. That is decided with variances between 1 and 4, so that the units of the data don't
-// matter: the variables are scaled by powers of two, which changes no digits.
+// matter: the variables are scaled by powers of two, which changes no digits. One without variance has the unit that
+// the variances beside the matrix say, if there are any.
 template <class T>
-std::int32_t invert(std::int64_t p, T* a) {
+std::int32_t invert(std::int64_t p, T* a, const T* beside = nullptr) {
   const Buffer<T> scale({p});
   if (!scale) return SSErrorMemory;
   for (std::int64_t j = 0; j < p; ++j) {
-    const T variance = a[j + j * p];
+    const T own = a[j + j * p], variance = own == 0 && beside ? beside[j] : own;
     scale[j] = std::isfinite(variance) && variance > 0 ? std::ldexp(T(1), -(std::ilogb(variance) >> 1)) : T(1);
   }
   const auto rescale = [&] {

@@ -38,14 +38,19 @@ class OutlierSearch {
         distances_({2, x.n}),
         centre_({x.p}),
         inverse_({x.p, x.p}),
+        variances_({x.p}),
         keys_({2, x.n}),
         pairs_(weights ? Buffer<Weighed<T>>({2, x.n}) : Buffer<Weighed<T>>()) {}
   explicit operator bool() const {
-    return cloud_ && distances_ && centre_ && inverse_ && keys_ && (!weights_ || pairs_);
+    return cloud_ && distances_ && centre_ && inverse_ && variances_ && keys_ && (!weights_ || pairs_);
   }
 
   std::int32_t run(const OutlierParameters& parameters) {
     const double p = double(x_.p), n = double(x_.n);
+    variances_.clear();
+    // Only the ratios of weights count, so the greatest one is scaled to about 1 as long as the search goes on.
+    const T greatest = weights_ ? *std::max_element(weights_, weights_ + x_.n) : T(1);
+    scale_ = std::isnormal(greatest) ? std::ldexp(T(1), -std::ilogb(greatest)) : T(1);
     if (const std::int32_t status = first_distances(parameters.from_mean)) return status;
     // The paper's h, c_np and, below, c_hr: small subsets and small samples lie closer than a normal law says.
     const double chi = std::sqrt(__kaddChi2ICDF(p, 1 - parameters.alpha));
@@ -79,11 +84,12 @@ class OutlierSearch {
       if (double(inside) >= std::floor(half) || began_anew) break;
       size = begin_anew();
     }
+    for (std::int64_t i = 0; i < x_.n; ++i) result_[i] /= scale_;
     return size > 4 * x_.p ? SSOk : SSErrorNoResult;
   }
 
  private:
-  T weight(std::int64_t i) const { return weights_ ? weights_[i] : T(1); }
+  T weight(std::int64_t i) const { return weights_ ? weights_[i] * scale_ : T(1); }
   Sample<T> sample() const { return {keys_.get(), keys_.get() + x_.n, x_.n}; }
   T* first() const { return distances_.get(); }  // from where the search began
   T* distances() const { return distances_.get() + x_.n; }
@@ -92,7 +98,10 @@ class OutlierSearch {
   std::int32_t fit(const T* weights) const {
     const Scatter<T> scatter = cloud_.gather(weights);
     scatter.write(centre_.get(), inverse_.get(), scatter.divisor() > 0 ? scatter.divisor() : 1);
-    return invert(x_.p, inverse_.get());
+    for (std::int64_t j = 0; j < x_.p; ++j) {
+      if (variances_[j] == 0) variances_[j] = inverse_[j + j * x_.p];
+    }
+    return invert(x_.p, inverse_.get(), variances_.get());
   }
 
   std::int32_t first_distances(bool from_mean) {
@@ -110,8 +119,15 @@ class OutlierSearch {
     std::fill_n(inverse_.get(), p * p, T(0));
     for (std::int64_t j = 0; j < p; ++j) {
       centre_[j] = median([&](std::int64_t i) { return x_(i, j); });
-      const T deviation = median([&](std::int64_t i) { return std::abs(x_(i, j) - centre_[j]); });
-      inverse_[j + j * p] = deviation > 0 ? 1 / (deviation * deviation) : T(1);
+      const auto off = [&](std::int64_t i) { return std::abs(x_(i, j) - centre_[j]); };
+      T deviation = median(off);
+      if (deviation == 0) {  // half of the values are equal: the median of the others' deviations
+        std::int64_t equal = 0;
+        for (std::int64_t i = 0; i < n; ++i) equal += off(i) == 0;
+        deviation = sample().take(off).at_rank(std::min((equal + n) / 2, n - 1));
+      }
+      variances_[j] = deviation * deviation;
+      inverse_[j + j * p] = deviation > 0 ? 1 / variances_[j] : T(1);
     }
     cloud_.measure(centre_.get(), inverse_.get(), first());
     return SSOk;
@@ -131,9 +147,10 @@ class OutlierSearch {
 
   Observations<T> x_;
   const T* weights_;
-  T* result_;
+  T *result_, scale_ = 1;
   Cloud<T> cloud_;
   Buffer<T> distances_, centre_, inverse_;
+  Buffer<T> variances_;  // the first that the search knows: a variable may be constant in a subset
   Buffer<Key<T>> keys_;
   Buffer<Weighed<T>> pairs_;
 };
