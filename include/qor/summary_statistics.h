@@ -33,22 +33,12 @@ extern "C" {
 #endif
 #pragma GCC visibility push(default)
 
-/* Estimates. All that one function computes can be asked for together; it passes over those of the others and returns
-   0, as when Basic is asked for a minimum. Functions that compute a single thing don't read them: 0 will do.
+/* Estimates. The result of SSEstKurtosis goes to the array at SSParKurtosis, and so on. All that one function computes
+   can be asked for together; it passes over those of the others and returns 0, as when Basic is asked for a minimum.
+   Functions that compute a single thing don't read them: 0 will do.
 
    A NaN makes NaNs of all results that it takes part in; but minima and maxima pass over it, and what sorts takes it
-   for the greatest number.
-
-   Basic also needs the arrays of what an estimate is made from, and fills them:
-
-     Cov, Cor, CrossProduct        means
-     CentralMoment2, 3, 4          means, raw moments from 2 to the same order
-     Variation                     means, raw moment 2, central moment 2
-     Skewness                      means, raw moments 2 and 3, central moments 2 and 3
-     Kurtosis                      means, raw moments 2 to 4, central moments 2 and 4
-     CentralSum2, 3, 4             means; by the method Fast also raw moments from 2 to the same order
-
-   The status of a missing array is that of its parameter: SSErrorRawMoment2, or -4007. */
+   for the greatest number. Choose a unit in which powers of deviations don't leave the range of the type. */
 #define SSEstMean UINT64_C(0x1)
 #define SSEstRawMoment2 UINT64_C(0x2)
 #define SSEstRawMoment3 UINT64_C(0x4)
@@ -121,8 +111,9 @@ enum SSParameter {
   SSParCount = 79
 };
 
-/* Statuses. When a parameter is missing, its own tells which: SSErrorMeans and so on. A number from -4001 to -4085 that
-   isn't here stands in the last column of summary_statistics_parameters.def. */
+/* Statuses. When a parameter is missing, its own tells which: SSErrorMeans, or -4006, and so on. A number from -4001 to
+   -4085 that isn't here stands in the last column of summary_statistics_parameters.def; -4044 says that one of the
+   storage codes is missing. */
 enum SSStatus {
 #define QOR_PARAMETER(number, name, kind, status) SSError##name = status,
 #include <qor/summary_statistics_parameters.def>
@@ -130,11 +121,11 @@ enum SSStatus {
   SSErrorMethod = -4029,      /* no such method, or it can't give that estimate */
   SSErrorTask = -4031,        /* no task */
   SSErrorMemory = -4000,
-  SSErrorNoResult = -4026,     /* too few observations are left */
-  SSErrorNoGroups = -4030,     /* no group indices, or no group selection */
-  SSErrorNotDefinite = -4033,  /* a covariance matrix is not positive definite */
-  SSErrorMvParamValue = -4050, /* there must be 5 parameters */
-  SSErrorMvImputations = -4051,
+  SSErrorNoResult = -4026,      /* too few observations are left */
+  SSErrorNoGroups = -4030,      /* no group indices, or no group selection */
+  SSErrorNotDefinite = -4033,   /* a covariance matrix is not positive definite */
+  SSErrorMvParamValue = -4050,  /* there must be 5 parameters */
+  SSErrorMvImputations = -4051, /* nothing is missing, or no imputation is asked for */
   SSErrorMvValuesSize = -4058,
   SSErrorMvEstimatesSize = -4059,
   SSErrorMvNoResults = -4060,
@@ -169,11 +160,17 @@ int32_t __kadSSDeleteTask(SSTask** task);
 /* Integers are int32_t, or int64_t in tasks made with wide_integers other than 0. */
 int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* integers);
 
-/* The functions of one precision: t is d or s, T double or float. In the editors of several parameters a null pointer
-   leaves a parameter as it was. */
+/* Functions of one precision: t is d or s, T double or float.
+
+   Weights and selection of a new task may be null. The selection has a 1 for each variable that gets results, and 0 for
+   the others. Without x, it and its count and storage can be set later.
+
+   A weight says how much an observation is worth, not how often it came. Only ratios of weights matter, but for sums.
+   With W for the sum of all, variances are divided by W - (sum of squared weights) / W; that is n - 1 when all are 1.
+
+   __kaddSSEditTask and __kadsSSEditTask set any array, __kadiSSEditTask any integer. Editors of several parameters
+   leave one as it was where they get a null pointer. */
 #define QOR_DECLARE_SUMMARY_STATISTICS(t, T)                                                                           \
-  /* Weights and selection may be null. Only the ratios of weights count, but for sums. The selection has a 1 for each \
-     variable that gets results, and 0 for the others. Without x, it and its count and storage can be set later. */    \
   int32_t __kad##t##SSNewTask(SSTask** task, const void* p, const void* n, const void* x_storage, const T* x,          \
                               const T* weights, const void* selection, uint32_t wide_integers);                        \
   int32_t __kad##t##SSEditTask(SSTask* task, int64_t parameter, const T* array);                                       \
@@ -200,32 +197,47 @@ int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* integers);
                                       T* array_a, const void* count_b, T* array_b, const void* count_c, T* array_c,    \
                                       const void* count_d, T* array_d);                                                \
   int32_t __kad##t##SSEditMtxParametrz(SSTask* task, const T* cor, const void* cor_storage, T* param_cor,              \
-                                       const void* param_cor_storage);                                                 \
-                                                                                                                       \
-  /* Means, moments, sums, covariance, correlation, cross-products.                                                    \
-     Data can come in batches: with two zeros at SSParAccWeights before the first one, each call goes on from what     \
-     the last one left there and in the results. All batches must ask for the same estimates; those of the one-pass    \
-     method must ask for a central sum of order 3 or 4 together with the ones below it. Choose a unit in which powers  \
-     of deviations don't leave the range of the type; without batches the shape is right in any. */                    \
-  int32_t _kad##t##SSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+                                       const void* param_cor_storage);
 QOR_DECLARE_SUMMARY_STATISTICS(d, double)
 QOR_DECLARE_SUMMARY_STATISTICS(s, float)
 #undef QOR_DECLARE_SUMMARY_STATISTICS
 
-/* Quantiles of the orders given, from 0 to 1, and order statistics. The results of the selected variables are packed:
+/* Means, moments, sums, covariance, correlation, cross-products. Means and variances:
+
+     __kaddSSEditMoments(task, means, raw2, 0, 0, variances, 0, 0);
+     _kaddSSBasic(task, SSEstCentralMoment2, SSMethodOnePass, threading);
+
+   What an estimate is made from is computed too, and needs its arrays:
+
+     Cov, Cor, CrossProduct        means
+     CentralMoment2, 3, 4          means, raw moments from 2 to the same order
+     Variation                     means, raw moment 2, central moment 2
+     Skewness                      means, raw moments 2 and 3, central moments 2 and 3
+     Kurtosis                      means, raw moments 2 to 4, central moments 2 and 4
+     CentralSum2, 3, 4             means; by the method Fast also raw moments from 2 to the same order
+
+   Data can come in batches: put two zeros at SSParAccWeights before the first one, and call with each batch in turn at
+   SSParObservations. A call goes on from what the last one left there and in the results. All batches must ask for the
+   same estimates; those of the one-pass method must ask for a central sum of order 3 or 4 together with the ones below
+   it. */
+int32_t _kaddSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+int32_t _kadsSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
+
+/* Quantiles of the orders given, from 0 to 1, and order statistics. The quantile of order q is observation q (n - 1) of
+   the sorted ones, counted from 0; between two of them it is linear. The results of the selected variables are packed:
    those of the i-th one begin at quantiles[i * order_count]. Method SSMethodFast. */
 int32_t _kaddSSQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
-/* The sorted observations of the selected variables, packed in the same way; also in place of the observations. Method
-   SSMethodSort. */
+/* The sorted observations of the selected variables, packed in the same way; also in place of the observations. The
+   storage code SSParSortedObsStorage is set with __kadiSSEditTask. Method SSMethodSort. */
 int32_t _kaddSSSort(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSSort(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
 /* Approximate quantiles of data that come in portions of any size: each call adds the task's observations to a summary
    that the task keeps. The one parameter, epsilon, says how far off a quantile may be: by about epsilon times the
-   number of observations, in rank. Methods SSMethodStreamAdd and SSMethodStreamAnswer; a last call with 0 observations
-   only answers. A call that fails has added nothing. */
+   number of observations, in rank; at the upper end, by three times that. Methods SSMethodStreamAdd and
+   SSMethodStreamAnswer; a last call with 0 observations only answers. A call that fails has added nothing. */
 int32_t _kaddSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSStreamQuantiles(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 /* Forgets the summary. */
@@ -248,7 +260,8 @@ int32_t _kadsSSWMedian(SSTask* task, uint64_t estimates, uint64_t method, const 
 
 /* Means and covariances of groups: group_indices holds the group of every observation, from 0 on. Pooled estimates take
    in all groups; those of single groups (SSEstGroupMean, SSEstGroupCov) are written one after the other for the groups
-   whose entry in group_selection is 1. Method SSMethodOnePass. */
+   whose entry in group_selection is 1. The storage codes SSParPooledCovStorage and SSParGroupCovStorage are set with
+   __kadiSSEditTask. Method SSMethodOnePass. */
 int32_t _kaddSSPooledCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSPooledCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
@@ -264,9 +277,9 @@ int32_t _kadsSSCorParametrization(SSTask* task, uint64_t estimates, uint64_t met
 
 /* Marks outliers: their weight becomes 0, that of the others 1 or what the task's weights say. Three parameters: 1 to
    begin at the mean, else at the median (the default); alpha, the level of the threshold (0.05); the relative change at
-   which the search ends (0.005). Each pass cuts off what the one before left, so more clean data than alpha are marked:
-   by default 19 % of one variable, 12 % of two, 8 % of ten. Needs 5 observations for every variable. Method
-   SSMethodOutliers. */
+   which the search ends (0.005). Each pass cuts off what the one before left, so by default more clean data than alpha
+   are marked: 19 % of one variable, 12 % of two, 8 % of ten. An alpha of 0.001 marks no more than that. Needs 5 clean
+   observations for every variable. Method SSMethodOutliers. */
 int32_t _kaddSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
@@ -275,7 +288,8 @@ int32_t _kadsSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t meth
    rounds end (0.001); the most rounds (100). For up to 4 variables the defaults cut off far observations sharply;
    outliers that are only a few deviations off are then handled better with a smaller first parameter, or with no
    rounds. The covariance grows with the spoiled part: 5 % of far outliers make it 7 % too great for 2 variables, and
-   2 % for 20. Basic with the weights that SSMethodOutliers gives is right within 1 %. Method SSMethodRobust. */
+   2 % for 20. Basic with the weights that SSMethodOutliers gives for an alpha of 0.001 is right within 2 %. Method
+   SSMethodRobust. */
 int32_t _kaddSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSRobustCovariance(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
@@ -286,8 +300,12 @@ int32_t _kadsSSMahDistance(SSTask* task, uint64_t estimates, uint64_t method, co
 /* Fills gaps in normal data by multiple imputation. A gap is a NaN with its sign bit set: -NAN in C, -numpy.nan in
    Python. The constant NAN has no sign and counts as a value. First the likeliest mean and covariance are found, then
    values and parameters are drawn in turn; x holds the last values drawn. The same task gives the same draws.
-     Parameters: most rounds of the search (50); rounds of drawing for each imputation, L (30); the change at which the
-                 search ends, with variances as 1 (0.001); imputations, m; missing values, k
+
+   Take out outliers before. Leave out variables without any value, which get numbers around 0 if the call succeeds at
+   all, and those without gaps whose values are all alike: with them it fails.
+
+     Parameters: most rounds of the search (0: 50); rounds of drawing for each imputation, L (0: 30); the change that
+                 ends the search, with variances as 1 (0: 0.001); imputations, m; missing values, k
      A: where the search begins. B: a prior: means, the observations that they are worth, degrees of freedom, scale.
      C: receives the m * k values drawn. D: receives the m * L estimates. Only C or D must be given.
    An estimate is the p means and the upper triangle of the covariance, row by row. Method SSMethodMissing. */
