@@ -216,6 +216,8 @@ QOR_DECLARE_SUMMARY_STATISTICS(s, float)
      Kurtosis                      means, raw moments 2 to 4, central moments 2 and 4
      CentralSum2, 3, 4             means; by the method Fast also raw moments from 2 to the same order
 
+   Where all values are alike, correlation, skewness and kurtosis are NaN.
+
    Data can come in batches: put two zeros at SSParAccWeights before the first one, and call with each batch in turn at
    SSParObservations. A call goes on from what the last one left there and in the results. All batches must ask for the
    same estimates; those of the one-pass method must ask for a central sum of order 3 or 4 together with the ones below
