@@ -228,14 +228,15 @@ TYPED_TEST(Order, ExtremesGoOnFromTheResults) {
     }
   }
   // The first zero, though others are equal to it.
-  std::vector<T> zeros(40, 0);
-  zeros[0] = 1;
-  zeros[5] = T(-0.);
-  std::fill_n(zeros.begin() + 1, 4, T(2));
-  test::Task<T> task(1, zeros);
-  const std::vector<T>& least = task.array(SSParMinimum, 1, infinity<T>);
-  EXPECT_EQ(Minmax<T>(task.get(), SSEstMinimum, 1, nullptr), SSOk);
-  EXPECT_TRUE(least[0] == 0 && std::signbit(least[0]));
+  for (const int n : {40, 400}) {
+    std::vector<T> zeros(n, 0);
+    std::fill_n(zeros.begin(), 5, T(2));
+    zeros[5] = T(-0.);
+    test::Task<T> task(1, zeros);
+    const std::vector<T>& least = task.array(SSParMinimum, 1, infinity<T>);
+    EXPECT_EQ(Minmax<T>(task.get(), SSEstMinimum, 1, nullptr), SSOk);
+    EXPECT_TRUE(least[0] == 0 && std::signbit(least[0])) << n;
+  }
 }
 
 TYPED_TEST(Order, AbsoluteDeviations) {
