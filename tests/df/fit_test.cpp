@@ -82,6 +82,36 @@ TEST(Fit, EndsWithItsStatusWhenMemoryRunsOut) {
   }
 }
 
+// The names differ in one letter, and the calls would run past the ends of the arrays.
+TEST(Fit, RefusesTasksOfTheOtherPrecision) {
+  const test::Task<float> floats({0, 1, 2, 3, 4}, 5, 0, {0, 1, 4, 9, 0}, 1);
+  const test::Task<double> doubles({0, 1, 2, 3, 4}, 5, 0, {0, 1, 4, 9, 0}, 1);
+  std::vector<float> single(40);
+  std::vector<double> wide(40);
+  test::edit_spline(floats, 4, DfTypeCubic, DfBcFreeEnd, (float*)nullptr, 0, (float*)nullptr, single.data(), 0);
+  test::edit_spline(doubles, 4, DfTypeCubic, DfBcFreeEnd, (double*)nullptr, 0, (double*)nullptr, wide.data(), 0);
+#define QOR_EXPECT_REFUSAL(t, task, room)                                                                              \
+  for (const auto construct : {qor_df_kernel_##t##DFLinearSpline1D, qor_df_kernel_##t##DFNaturalCubicSpline1D,         \
+                               qor_df_kernel_##t##DFAkimaCubicSpline1D, qor_df_kernel_##t##DFBesselCubicSpline1D,      \
+                               qor_df_kernel_##t##DFHymanCubicSpline1D, qor_df_kernel_##t##DFHermiteCubicSpline1D,     \
+                               qor_df_kernel_##t##DFDefaultCubicSpline1D, qor_df_kernel_##t##DFQuadraticSpline1D}) {   \
+    EXPECT_EQ(construct(task, 0, 0, nullptr), DfNoTask);                                                               \
+  }                                                                                                                    \
+  EXPECT_EQ(qor_df_kernel_##t##EditPtr(task, DfFieldCoefficients, room), DfNoTask);                                    \
+  EXPECT_EQ(qor_df_kernel_##t##EditPPSpline1D(task, 4, 0, 2, nullptr, 0, nullptr, room, 0), DfNoTask);                 \
+  EXPECT_EQ(qor_df_kernel_##t##DFSearch1D(task, 0, 1, room, 0, nullptr, room, nullptr, nullptr, nullptr), DfNoTask);   \
+  EXPECT_EQ(qor_df_kernel_##t##DFInterpolate1D(task, DfRequestValues, 0, 1, room, 0, 0, nullptr, nullptr, room, 0,     \
+                                               nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, \
+                                               nullptr, nullptr),                                                      \
+            DfNoTask);                                                                                                 \
+  EXPECT_EQ(qor_df_kernel_##t##DFIntegrate1D(task, 0, 1, room, 0, room, 0, nullptr, nullptr, room, 0, nullptr,         \
+                                             nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),  \
+            DfNoTask)
+  QOR_EXPECT_REFUSAL(d, floats, wide.data());
+  QOR_EXPECT_REFUSAL(s, doubles, single.data());
+#undef QOR_EXPECT_REFUSAL
+}
+
 TEST(Fit, GivesTheSameBitsOnThreads) {
   static std::atomic<int64_t> most;
   ThreaderTable table = test::threaded;

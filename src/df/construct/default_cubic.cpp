@@ -95,7 +95,7 @@ bool construct_row(const Values<T>& y, const Points<T>& x, std::int64_t last, co
 
 template <class T>
 int construct(const DfTask* task) {
-  if (!task) return DfNoTask;
+  if (!is_task_of<T>(task)) return DfNoTask;
   const std::int64_t nx = task->nx;
   if (nx < 3) return DfBadPointCount;
   if (!valid_storage(task->y_hint)) return DfBadFunctionStorage;

@@ -39,7 +39,7 @@ void construct_block(const DfTask& task, const Points<T>& x, const Block& block)
 
 template <class T>
 int construct(const DfTask* task, std::int64_t method, const ThreaderTable* threading) {
-  if (!task) return DfNoTask;
+  if (!is_task_of<T>(task)) return DfNoTask;
   const std::int64_t nx = task->nx, functions = function_count(*task);
   if (method != 0) return DfBadMethod;
   if (nx < 2) return DfBadPointCount;

@@ -135,7 +135,7 @@ void construct_block(const DfTask& task, const Points<T>& x, Ends ends, const Bl
 
 template <class T, class Kind>
 int construct(const DfTask* task, const ThreaderTable* threading) {
-  if (!task) return DfNoTask;
+  if (!is_task_of<T>(task)) return DfNoTask;
   if (task->nx < Kind::least_points) return DfBadPointCount;
   if (!valid_storage(task->y_hint)) return DfBadFunctionStorage;
   Ends ends;

@@ -122,7 +122,7 @@ class Natural {
 
 template <class T>
 int construct(const DfTask* task, std::int64_t method, const ThreaderTable* threading) {
-  if (!task) return DfNoTask;
+  if (!is_task_of<T>(task)) return DfNoTask;
   if (method != 0) return DfBadMethod;
   if (task->nx < 2 || (task->nx == 2 && task->bc_type == DfBcNotAKnot)) return DfBadPointCount;
   if (!valid_storage(task->y_hint)) return DfBadFunctionStorage;

@@ -125,7 +125,7 @@ DfStatus construct_between_knots(const DfTask& task, Ends ends) {
 
 template <class T>
 int construct(const DfTask* task) {
-  if (!task) return DfNoTask;
+  if (!is_task_of<T>(task)) return DfNoTask;
   if (!valid_storage(task->y_hint)) return DfBadFunctionStorage;
   if (task->type != 0 && task->type != DfTypeKnots) return DfBadMethod;
   const bool between_knots = task->type == DfTypeKnots;

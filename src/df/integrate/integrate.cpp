@@ -213,7 +213,7 @@ int Integration<T>::run(const ThreaderTable* threading) {
 
 template <class T>
 int integrate(const DfTask* task, Request<T> q, const ThreaderTable* threading) {
-  if (!task) return DfNoTask;
+  if (!is_task_of<T>(task)) return DfNoTask;
   const bool all_callbacks = q.callback[Left] && q.callback[Right] && q.callback[Inside];
   Kind kind;
   if (const DfStatus status = find_kind(*task, all_callbacks, kind)) return status;

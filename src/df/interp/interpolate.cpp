@@ -312,7 +312,7 @@ int interpolate_one_site(const DfTask& task, const Request<T>& q, Search<T>& sea
 
 template <class T>
 int interpolate(const DfTask* task, Request<T>&& q, const ThreaderTable* threading) {
-  if (!task) return DfNoTask;
+  if (!is_task_of<T>(task)) return DfNoTask;
   const bool all_callbacks = q.callback[Left] && q.callback[Inside] && q.callback[Right];
   Kind kind;
   if (const DfStatus status = find_kind(*task, all_callbacks, kind)) return status;

@@ -101,7 +101,7 @@ int find_all(const Search<T>& search, const Sites<T>& sites, std::int64_t count,
 template <class T>
 int search_cells(const DfTask* task, std::int64_t count, const T* site, std::int64_t site_hint, const T* data_hint,
                  void* cell, SearchCallback<T> callback, void* parameters, const ThreaderTable* threading) {
-  if (!task) return DfNoTask;
+  if (!is_task_of<T>(task)) return DfNoTask;
   Search<T> search;
   if (const DfStatus status = choose_search(*task, site_hint, data_hint, callback, parameters, search)) return status;
   count = std::max<std::int64_t>(count, 0);

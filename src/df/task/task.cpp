@@ -68,6 +68,7 @@ DfStatus create(DfTask** handle, std::int64_t nx, const T* x, std::int64_t parti
   *handle = static_cast<DfTask*>(allocate(sizeof(DfTask)));
   if (!*handle) return DfNoMemory;
   DfTask& task = ** handle = DfTask{};
+  task.precision = std::is_same_v<T, double>;
   task.nx = nx;
   task.x = x;
   task.partition_hint = partition_hint;
@@ -78,7 +79,6 @@ DfStatus create(DfTask** handle, std::int64_t nx, const T* x, std::int64_t parti
   }
   task.int_width = wide_integers != 0;
   task.record_kind = 4;
-  task.precision = std::is_same_v<T, double>;
   task.ready = 1;
   return partition_hint == DfPartitionUniform ? DfOk : build_bins(task);
 }
@@ -148,7 +148,7 @@ DfStatus query_value(const DfTask* task, std::int64_t field, void* out) {
 
 template <class T>
 DfStatus edit_array(DfTask* task, std::int64_t field, T* first) {
-  if (!task) return DfNoTask;
+  if (!is_task_of<T>(task)) return DfNoTask;
   if (task->ready != 1) return DfOk;
   const Array* const array = find(arrays, field);
   if (!array) return DfBadParameter;
@@ -212,7 +212,7 @@ DfStatus query_row(const DfTask* task, std::int64_t field, std::int64_t row, voi
 template <class T>
 DfStatus edit_spline(DfTask* task, std::int64_t order, std::int64_t type, std::int64_t bc_type, const T* bc,
                      std::int64_t ic_type, const T* ic, T* coefficients, std::int64_t coeff_hint) {
-  if (!task) return DfNoTask;
+  if (!is_task_of<T>(task)) return DfNoTask;
   if (order < 0) return DfBadSplineOrder;
   if (type < 0) return DfBadSplineType;
   task->order = order;

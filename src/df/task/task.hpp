@@ -44,6 +44,12 @@ struct DfTask {
 
 namespace qor::df {
 
+// Whether there is a task, and one of this precision: with the other's arrays a call would run past their ends.
+template <class T>
+bool is_task_of(const DfTask* task) {
+  return task && task->precision == std::is_same_v<T, double>;
+}
+
 template <class T>
 const T* points(const DfTask& task) {
   return static_cast<const T*>(task.x);
