@@ -244,6 +244,7 @@ void add_constructions() {
       {"natural", qor_df_kernel_dDFNaturalCubicSpline1D, 4,
        [](Data& d) { plain_natural(d.x.data(), d.y.data(), d.nx, d.c.data()); }},
       {"Akima", qor_df_kernel_dDFAkimaCubicSpline1D, 4, {}},
+      {"between knots", qor_df_kernel_dDFQuadraticSpline1D, 3, {}},
   };
   for (const auto& kind : kinds) {
     for (const int nx : {10, 1000, 10000, 100000}) {
@@ -251,14 +252,19 @@ void add_constructions() {
       const auto add = [&](const char* column, int ny, int storage, const ThreaderTable* threads) {
         const auto data = std::make_shared<Data>(nx, 0, 0, ny, storage);
         qor_df_kernel_iEditVal(data->task, DfFieldSplineOrder, kind.order);
+        if (kind.order == 3) {
+          qor_df_kernel_dEditPPSpline1D(data->task, 3, DfTypeKnots, DfBcLeftSecond | DfBcRightSecond,
+                                        data->conditions.data(), DfIcNone, nullptr, data->c.data(), 0);
+          qor_df_kernel_iEditVal(data->task, DfFieldInternalType, DfIcKnots);
+        }
         add_benchmark(row + "/" + column, nx * ny,
                       [=, construct = kind.construct] { construct(data->task, 0, 0, threads); });
       };
       add("one", 1, 0, nullptr);
       add("on threads", 1, 0, pool);
       if (nx <= 1000) {
-        add("100 by rows", 100, DfStorageRows, nullptr);
-        add("100 by columns", 100, DfStorageColumns, nullptr);
+        add("512 by rows", 512, DfStorageRows, nullptr);
+        add("512 by columns", 512, DfStorageColumns, nullptr);
       }
       if (!kind.plain) continue;
       const auto data = std::make_shared<Data>(nx, 0);
@@ -312,6 +318,11 @@ int main(int argc, char** argv) {
     void (*add)();
     Table table;
   } tables[] = {
+      // First, since malloc keeps more memory for the next call once large arrays have been freed.
+      {add_constructions,
+       {"ns/point",
+        {"one", "plain loop", "512 by rows", "512 by columns", "on threads"},
+        {{"one", "plain loop"}, {"512 by columns", "512 by rows"}}}},
       {add_searches, {"ns/site", {"uniform", "quasi", "hybrid", "upper_bound"}, {{"hybrid", "upper_bound"}}}},
       {add_sorted, {"ns/site", {"hint", "no hint", "plain loop"}, {{"hint", "plain loop"}}}},
       {add_interpolation,
@@ -323,10 +334,6 @@ int main(int argc, char** argv) {
         {"by function", "by site", "plain loop"},
         {{"by function", "plain loop"}, {"by site", "plain loop"}}}},
       {add_integrals, {"ns/pair", {"library", "plain loop"}, {{"library", "plain loop"}}}},
-      {add_constructions,
-       {"ns/point",
-        {"one", "plain loop", "100 by rows", "100 by columns", "on threads"},
-        {{"one", "plain loop"}, {"100 by columns", "100 by rows"}}}},
       {add_small, {"ns", {"library", "plain loop"}, {{"library", "plain loop"}}}},
       {add_threads, {"ns/item", {"one", "pool"}, {{"pool", "one"}}}},
   };

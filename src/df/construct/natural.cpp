@@ -8,7 +8,7 @@ namespace {
 template <class T>
 class Natural {
  public:
-  Natural(const DfTask& task, Ends ends)
+  Natural(const DfTask& task, Ends ends, const ThreaderTable* threading)
       : task_(task),
         ends_(ends),
         x_(task),
@@ -16,18 +16,17 @@ class Natural {
         last_(nx_ - 1),
         periodic_(ends.left == End::Periodic),
         one_cubic_(ends.left == End::NotAKnot && nx_ == 3),
-        system_(nx_),
-        reciprocal_({last_}),
-        closing_({periodic_ ? nx_ : 0}) {}
+        system_(task, threading, periodic_ ? 2 : 1),
+        reciprocal_(system_.more(0)),
+        closing_(system_.more(1)) {}
 
-  DfStatus run(const ThreaderTable* threading) {
-    if (!system_ || !reciprocal_ || !closing_) return DfNoMemory;
-    write_reciprocals(x_, 0, last_, reciprocal_.get());
+  DfStatus run() {
+    if (!system_) return DfNoMemory;
+    write_reciprocals(x_, 0, last_, reciprocal_);
     if (const DfStatus status = factor()) return status;
-    const std::int64_t functions = function_count(task_), threads = std::min(thread_limit(threading), functions);
-    return system_.solve_all(
-        functions, threads_worth(threads, 3. * double(nx_ * functions)), threading,
-        [&](std::int64_t j, T* side) { fill(j, side); }, [&](std::int64_t j, T* d) { write(j, d); });
+    system_.solve_all([&](std::int64_t, const T* y, T* side) { fill(y, side); },
+                      [&](std::int64_t j, const T* y, T* d) { write(y, d, coefficients<T>(task_, j)); });
+    return DfOk;
   }
 
  private:
@@ -36,11 +35,11 @@ class Natural {
   //   h[i] d[i-1] + 2 (h[i-1] + h[i]) d[i] + h[i-1] d[i+1] = 3 (h[i] m[i-1] + h[i-1] m[i]).
   // Rows of a uniform partition are divided by its step.
   T h(std::int64_t i) const { return x_.uniform ? T(1) : x_.length(i); }
-  T m(const Values<T>& y, std::int64_t i) const { return (y[i + 1] - y[i]) * reciprocal_[i]; }
-  Relation<T> end_row(std::int64_t function, bool left) const {
+  T m(const T* y, std::int64_t i) const { return (y[i + 1] - y[i]) * reciprocal_[i]; }
+  Relation<T> end_row(const Values<T>& y, bool left) const {
     const End rule = left ? ends_.left : ends_.right;
     const T* const bc = boundary_conditions<T>(task_);
-    return relation(rule, EndView<T>(x_, values<T>(task_, function), nx_, left, rule, bc));
+    return relation(rule, EndView<T>(x_, y, nx_, left, rule, bc));
   }
 
   DfStatus factor() {
@@ -52,7 +51,8 @@ class Natural {
     }
     if (periodic_) return factor_periodic();
     if (one_cubic_) below[0] = above[1] = 0, diagonal[1] = 1;
-    const Relation<T> first = end_row(0, true), final = end_row(0, false);
+    const Values<T> y = values<T>(task_, 0);  // any will do: a row's own part is the same for all
+    const Relation<T> first = end_row(y, true), final = end_row(y, false);
     diagonal[0] = first.own;
     above[0] = first.next;
     diagonal[last_] = final.own;
@@ -69,16 +69,15 @@ class Natural {
     if (nx_ > 2) diagonal[last_ - 1] = 2 * end + h(nx_ - 3), above[last_ - 1] = 0;
     below[last_ - 1] = 0;
     diagonal[last_] = 1;
-    std::fill_n(closing_.get(), nx_, T(0));
+    std::fill_n(closing_, nx_, T(0));
     if (nx_ > 2) closing_[0] = h(0), closing_[last_ - 1] = h(nx_ - 3);
     if (const DfStatus status = system_.factor()) return status;
-    if (const DfStatus status = system_.solve(closing_.get(), 1)) return status;
+    if (const DfStatus status = system_.solve(closing_, 1)) return status;
     closing_factor_ = 1 / ((closing_[0] + 1) + closing_[last_ - 1]);
     return DfOk;
   }
 
-  void fill(std::int64_t j, T* side) const {
-    const Values<T> y = values<T>(task_, j);
+  void fill(const T* y, T* side) const {
     T before = m(y, 0);
     for (std::int64_t i = 1; i < last_; ++i) {
       const T after = m(y, i);
@@ -90,24 +89,18 @@ class Natural {
       side[0] = nx_ > 2 ? 3 * (h(0) * m(y, last_ - 1) + h(last_ - 1) * m(y, 0)) : T(0);
       side[last_] = 0;
     } else {
-      side[0] = end_row(j, true).sum;
-      side[last_] = end_row(j, false).sum;
+      side[0] = end_row({y, 1}, true).sum;
+      side[last_] = end_row({y, 1}, false).sum;
     }
   }
 
-  void write(std::int64_t j, T* d) const {
+  void write(const T* y, T* d, T* c) const {
     if (periodic_) {
       const T share = (d[0] + d[last_ - 1]) * closing_factor_;
       for (std::int64_t i = 0; i < last_; ++i) d[i] -= closing_[i] * share;
       d[last_] = d[0];
     }
-    constexpr std::int64_t part = 256;
-    for (std::int64_t i = 0; i < last_; i += part) {
-      const std::int64_t count = std::min(part, last_ - i);
-      T room[part + 1];
-      const T* y = stretch(values<T>(task_, j), i, count + 1, room);
-      write_pieces(count, y, d + i, reciprocal_.get() + i, coefficients<T>(task_, j) + 4 * i);
-    }
+    write_pieces(last_, y, d, reciprocal_, c);
   }
 
   const DfTask& task_;
@@ -116,7 +109,7 @@ class Natural {
   const std::int64_t nx_, last_;
   const bool periodic_, one_cubic_;  // the second is flat in the middle: three points don't settle it
   System<T> system_;
-  const Scratch<T, few> reciprocal_, closing_;
+  T *const reciprocal_, *const closing_;  // the second for periodic ends
   T closing_factor_ = 0;
 };
 
@@ -132,7 +125,7 @@ int construct(const DfTask* task, std::int64_t method, const ThreaderTable* thre
   if (const DfStatus status = check_functions(*task)) return status;
   if (const DfStatus status = check_coefficients(*task, 4, task->nx - 1)) return status;
   if (ends.left == End::Periodic && task->nx > 3 && !all_periodic<T>(*task)) return DfNotPeriodic;
-  return Natural<T>(*task, ends).run(threading);
+  return Natural<T>(*task, ends, threading).run();
 }
 
 }  // namespace

@@ -80,9 +80,9 @@ DfStatus construct_between_knots(const DfTask& task, Ends ends) {
   // Piece i bends alike on both sides of its point:
   //   (s[i] - d[i]) / before[i] = (d[i] - s[i-1]) / after[i-1].
   // Row i is this, multiplied by length[i-1] length[i] / (length[i-1] + length[i]).
-  System<T> system(nx);
-  const Scratch<T, few> to_left({nx}), to_right({nx});
-  if (!system || !to_left || !to_right) return DfNoMemory;
+  System<T> system(task, nullptr, 2);
+  if (!system) return DfNoMemory;
+  T *const to_left = system.more(0), *const to_right = system.more(1);
   T *below = system.below(), *diagonal = system.diagonal(), *above = system.above();
   for (std::int64_t i = 1; i < last; ++i) {
     const T both = x[i + 1] - x[i - 1];
@@ -100,15 +100,13 @@ DfStatus construct_between_knots(const DfTask& task, Ends ends) {
   below[last - 1] = right_slope ? T(0) : 1 - last_part;
   if (const DfStatus status = system.factor()) return status;
 
-  const auto fill = [&](std::int64_t j, T* side) {
-    const Values<T> y = values<T>(task, j);
+  const auto fill = [=](std::int64_t, const T* y, T* side) {
     const auto rise = [&](std::int64_t i) { return y[i + 1] - y[i]; };
     side[0] = left_slope ? bc[0] : 2 * rise(0) / x.length(0) - before(0) * bc[0];
     for (std::int64_t i = 1; i < last; ++i) side[i] = 2 * (to_right[i] * rise(i) + to_left[i] * rise(i - 1));
     side[last] = right_slope ? bc[1] : after(last - 1) * bc[1] + 2 * rise(last - 1) / x.length(last - 1);
   };
-  const auto write = [&](std::int64_t j, const T* d) {
-    const Values<T> y = values<T>(task, j);
+  const auto write = [=, &task](std::int64_t j, const T* y, const T* d) {
     T* c = coefficients<T>(task, j);
     for (std::int64_t i = 0; i < nx; ++i) {
       c[3 * i] = y[i];
@@ -120,7 +118,8 @@ DfStatus construct_between_knots(const DfTask& task, Ends ends) {
     const T h = x.length(last - 1), part = after(last - 1), rise = y[last] - y[last - 1];
     c[3 * last + 2] = c[3 * last - 1] + (rise - T(0.5) * h * (d[last] + d[last - 1])) / ((part - h) * part);
   };
-  return system.solve_all(function_count(task), 1, nullptr, fill, write);
+  system.solve_all(fill, write);
+  return DfOk;
 }
 
 template <class T>

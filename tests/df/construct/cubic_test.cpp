@@ -153,6 +153,21 @@ TYPED_TEST(Cubic, EstimatesSlopesByTheRuleOfItsKind) {
     EXPECT_NEAR(found[i], 3 * x[i + 1] * x[i + 1] / 8, 100 * std::numeric_limits<T>::epsilon());
 }
 
+// A wave whose slopes are known, long enough to need more than one block of memory.
+TYPED_TEST(Cubic, LongOnesKeepTheirSlopes) {
+  using T = TypeParam;
+  constexpr int nx = 1'000'001;
+  const T wave[] = {0, 1, 0, -1}, slopes[] = {1.5, 0, -1.5, 0};
+  std::vector<T> x(nx), y(nx), c(4 * (nx - 1));
+  for (int i = 0; i < nx; ++i) x[i] = T(i), y[i] = wave[i % 4];
+  const Task<T> task(x, nx, 0, y, 1);
+  test::edit_spline(task, 4, DfTypeCubic, DfBcPeriodic, (T*)nullptr, 0, (T*)nullptr, c.data(), 0);
+  ASSERT_EQ(construct(Natural, task, c.data()), DfOk);
+  int wrong = 0;
+  for (int i = 0; i < nx - 1; ++i) wrong += !(std::abs(c[4 * i + 1] - slopes[i % 4]) < 1e-6);
+  EXPECT_EQ(wrong, 0);
+}
+
 TYPED_TEST(Cubic, ThreePointsMakeOneCubicThatIsFlatInTheMiddle) {
   using T = TypeParam;
   for (const bool uniform : {false, true}) {
