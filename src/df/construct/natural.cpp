@@ -1,4 +1,6 @@
 // Natural cubic splines: two derivatives are continuous, and the slopes at the points solve a tridiagonal system.
+#include <cmath>
+
 #include "df/construct/cubic.hpp"
 #include "df/construct/system.hpp"
 
@@ -23,6 +25,7 @@ class Natural {
   DfStatus run() {
     if (!system_) return DfNoMemory;
     write_reciprocals(x_, 0, last_, reciprocal_);
+    if (ends_.left == End::NotAKnot && nx_ == 4 && !x_.uniform) return construct_through_four();
     if (const DfStatus status = factor()) return status;
     system_.solve_all([&](std::int64_t, const T* y, T* side) { fill(y, side); },
                       [&](std::int64_t j, const T* y, T* d) { write(y, d, coefficients<T>(task_, j)); });
@@ -101,6 +104,23 @@ class Natural {
       d[last_] = d[0];
     }
     write_pieces(last_, y, d, reciprocal_, c);
+  }
+
+  // Without a knot, one cubic goes through four points. It comes from divided differences, since the system loses all
+  // digits where the inner two points nearly meet.
+  DfStatus construct_through_four() const {
+    const T h0 = h(0), h1 = h(1), h2 = h(2);
+    if (std::isinf(reciprocal_[0] + reciprocal_[1] + reciprocal_[2])) return DfSolverFailed;  // points that coincide
+    for (std::int64_t j = 0; j < function_count(task_); ++j) {
+      T room[4];
+      const T* const y = stretch(values<T>(task_, j), 0, 4, room);
+      const T m0 = m(y, 0), m1 = m(y, 1), m2 = m(y, 2);
+      const T left = (m1 - m0) / (h0 + h1), right = (m2 - m1) / (h1 + h2), third = (right - left) / (h0 + h1 + h2);
+      T d[] = {m0 - h0 * (left - third * (h0 + h1)), m0 + h0 * (left - third * h1), m2 - h2 * (right + third * h1),
+               m2 + h2 * (right + third * (h1 + h2))};
+      write(y, d, coefficients<T>(task_, j));
+    }
+    return DfOk;
   }
 
   const DfTask& task_;

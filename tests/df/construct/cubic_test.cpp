@@ -179,6 +179,21 @@ TYPED_TEST(Cubic, ThreePointsMakeOneCubicThatIsFlatInTheMiddle) {
   }
 }
 
+// The slopes of x^2, whose values are exact.
+TYPED_TEST(Cubic, FourPointsMakeOneCubicAlsoWhereTwoNearlyMeet) {
+  using T = TypeParam;
+  constexpr T near = std::is_same_v<T, double> ? T(0x3p-26) : T(0x3p-11);
+  for (const std::vector<T>& x :
+       {std::vector<T>{0, 1, 1 + near, 2}, {-2, -1 - near, -1, 5}, {0, near, 1, 2}, {0, 1, 2, 2 + 2 * near}}) {
+    std::vector<T> y, c(12);
+    for (const T a : x) y.push_back(a * a);
+    const Task<T> task(x, 4, 0, y, 1);
+    test::edit_spline(task, 4, 0, DfBcNotAKnot, (T*)nullptr, 0, (T*)nullptr, c.data(), 0);
+    EXPECT_EQ(construct(Natural, task, c.data()), DfOk);
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(c[4 * i + 1], 2 * x[i], 50 * std::numeric_limits<T>::epsilon()) << x[1];
+  }
+}
+
 // The values are exact, but five times as large they wouldn't be.
 TYPED_TEST(Cubic, LargeValuesOnEqualStepsCostNoSlope) {
   using T = TypeParam;
