@@ -119,7 +119,7 @@ TYPED_TEST(Construct, DefaultCubicMeetsEveryEndCondition) {
        {},
        {1, .5, .625, -.125, 2, -1, .25, -.125, 0, 1.625, -.5, -.125}},
       {DfBcNotAKnot, {0, 1, 3}, {1, 2, 0}, {0.5}, {}, {1, .75, .25, 0, 2, -1.5, .25, 0}},
-      {DfBcLeftFirst | DfBcRightFirst, {0, 1, 2}, {0, 1, 0}, {-2}, {1, -1}, {0, 1, .5, -.5, 1, -.5, -1, .5}},
+      {DfBcLeftFirst | DfBcRightFirst, {0, 2, 3}, {0, 4, 3}, {-2}, {3, 0}, {0, 3, -.25, -.125, 4, -1, -1, 1}},
       {DfBcLeftFirst | DfBcRightSecond, {0, 1, 2}, {0, 1, 0}, {-2}, {1, 0}, {0, 1, .5, -.5, 1, -1. / 3, -1, 1. / 3}},
       {DfBcLeftSecond | DfBcRightFirst, {0, 1, 2}, {0, 1, 0}, {-2}, {0, -1}, {0, 4. / 3, 0, -1. / 3, 1, -.5, -1, .5}},
       {DfBcLeftSecond | DfBcRightSecond, {0, 1, 3}, {1, 2, 0}, {-1}, {2, 4}, {1, .5, 1, -.5, 2, -5. / 3, -.5, 5. / 12}},

@@ -46,6 +46,7 @@ double derivative(const T* c, int k, double t) {
 
 struct Sizes {
   int nx, ny;
+  bool equal;  // distances, or 1, 2 and 1/2 in turns
 };
 
 TYPED_TEST(Cubic, PiecesMeetAndEndsAreAsAskedFor) {
@@ -56,12 +57,20 @@ TYPED_TEST(Cubic, PiecesMeetAndEndsAreAsAskedFor) {
     std::vector<int> types = {DfBcNotAKnot, DfBcFreeEnd, DfBcPeriodic};
     types.insert(types.end(), std::begin(test::derivatives_at_ends), std::end(test::derivatives_at_ends));
     for (const int type : types) {
-      for (const Sizes size : {Sizes{3, 1}, {4, 3}, {5, 2}, {40, 1}, {700, 11}}) {
-        if (size.nx < (kind == Akima ? 5 : kind == Bessel || kind == Hyman ? 4 : 3)) continue;
-        const auto [nx, ny] = size;
+      for (const Sizes size : {Sizes{2, 1, true},
+                               {3, 1, true},
+                               {3, 2, false},
+                               {4, 3, true},
+                               {5, 2, true},
+                               {6, 1, false},
+                               {40, 1, true},
+                               {700, 11, true}}) {
+        const int least = kind == Akima ? 5 : kind == Bessel || kind == Hyman ? 4 : kind == Hermite ? 3 : 2;
+        if (size.nx < least + (kind == Natural && type == DfBcNotAKnot)) continue;
+        const auto [nx, ny, equal] = size;
         std::vector<T> x(nx), rows(nx * ny), columns(nx * ny), ic(nx);
         for (int i = 0; i < nx; ++i) {
-          x[i] = T(i);
+          x[i] = i == 0 ? T(0) : x[i - 1] + (equal || i % 3 == 1 ? T(1) : i % 3 == 2 ? T(2) : T(0.5));
           ic[i] = T(int(random() % 9) - 4);
           for (int j = 0; j < ny; ++j) rows[j * nx + i] = T(int(random() % 33) - 16) / 4;
         }
@@ -71,6 +80,7 @@ TYPED_TEST(Cubic, PiecesMeetAndEndsAreAsAskedFor) {
         std::vector<T> first_result;
         for (const int variant : {0, 1, 2, 3, 4, 5}) {  // stored or uniform; rows or columns; on threads
           const bool uniform = variant >= 3;
+          if (uniform && !equal) break;
           SCOPED_TRACE(testing::Message()
                        << "kind " << kind << " type " << type << " nx " << nx << " variant " << variant);
           const Task<T> task(uniform ? std::vector<T>{0, T(nx - 1)} : x, nx, uniform ? 4 : 0,
@@ -102,22 +112,24 @@ TYPED_TEST(Cubic, PiecesMeetAndEndsAreAsAskedFor) {
           SCOPED_TRACE(testing::Message() << "kind " << kind << " type " << type << " nx " << nx << " function " << j);
           for (int i = 0; i < nx - 1; ++i, c += 4) {
             const bool inner = i < nx - 2;
+            const double h = x[i + 1] - x[i];
             expect(true, c[0], rows[j * nx + i]);
-            expect(true, derivative(c, 0, 1), rows[j * nx + i + 1]);
-            expect(inner, derivative(c, 1, 1), inner ? c[5] : 0);
-            expect(inner && kind == Natural && !(nx == 3 && type == DfBcNotAKnot), derivative(c, 2, 1),
+            expect(true, derivative(c, 0, h), rows[j * nx + i + 1]);
+            expect(inner, derivative(c, 1, h), inner ? c[5] : 0);
+            expect(inner && kind == Natural && !(nx == 3 && type == DfBcNotAKnot), derivative(c, 2, h),
                    inner ? 2 * c[6] : 0);
             expect(kind == Hermite && i > 0, c[1], ic[std::max(i - 1, 0)]);
           }
           const T *left = &first_result[4 * (nx - 1) * j], *right = c - 4;
+          const double h = x[nx - 1] - x[nx - 2];
           expect(type & DfBcLeftFirst, left[1], bc[0]);
           expect(type & DfBcLeftSecond, derivative(left, 2, 0), bc[0]);
-          expect(type & DfBcRightFirst, derivative(right, 1, 1), bc[1]);
-          expect(type & DfBcRightSecond, derivative(right, 2, 1), bc[1]);
+          expect(type & DfBcRightFirst, derivative(right, 1, h), bc[1]);
+          expect(type & DfBcRightSecond, derivative(right, 2, h), bc[1]);
           expect(type == DfBcFreeEnd, derivative(left, 2, 0), 0);
-          expect(type == DfBcFreeEnd, derivative(right, 2, 1), 0);
-          expect(type == DfBcPeriodic, left[1], derivative(right, 1, 1));
-          expect(type == DfBcPeriodic && kind == Natural, 2 * left[2], derivative(right, 2, 1));
+          expect(type == DfBcFreeEnd, derivative(right, 2, h), 0);
+          expect(type == DfBcPeriodic, left[1], derivative(right, 1, h));
+          expect(type == DfBcPeriodic && kind == Natural, 2 * left[2], derivative(right, 2, h));
           expect(type == DfBcNotAKnot && kind == Natural && nx > 3, left[3], left[7]);
           expect(type == DfBcNotAKnot && kind == Natural && nx > 3, right[3], right[-1]);
         }

@@ -2,6 +2,7 @@
 #include "df/task/task.hpp"
 
 #include "df/search/bins.hpp"
+#include "df/task/pieces.hpp"
 #include "support/data_fitting.hpp"
 
 namespace {
@@ -90,6 +91,29 @@ TEST(DfTask, LaysOutCoefficientsByOrderAndType) {
   EXPECT_EQ(test::edit_spline(task, 3, 7, 4, bc, 0, nullptr, (double*)nullptr, 0x10), DfOk);
   EXPECT_EQ(task->coeff_hint, 0x10);
   EXPECT_EQ(test::edit_spline(Task<double>({0, 1}, 2), 2, 0, 0, nullptr, 0, nullptr, c, 0), DfBadFunctionCount);
+}
+
+// Knots are given with the partition's ends, without them, as the first and the last of even ones, or not at all.
+TEST(DfTask, FindsTheKnotsHoweverTheyAreGiven) {
+  const struct {
+    std::vector<double> x, given;
+    int64_t type;
+    std::vector<double> knots;
+  } cases[] = {
+      {{0, 1, 3, 7}, {0, 0.25, 2, 6, 7}, DfIcKnots, {0.25, 2, 6}},
+      {{0, 1, 3, 7}, {0.25, 2, 6}, DfIcKnots, {0.25, 2, 6}},
+      {{0, 1, 3, 7}, {0.5, 4.5}, DfIcEvenKnots, {0.5, 2.5, 4.5}},
+      {{0, 1, 3, 7}, {}, DfIcNone, {0.5, 2, 5}},
+      {{0, 1}, {0, 0.25, 1}, DfIcKnots, {0.25}},
+      {{0, 1}, {0.25}, DfIcKnots, {0.25}},
+  };
+  for (const auto& c : cases) {
+    const Task<double> task(c.x, int64_t(c.x.size()));
+    test::edit_spline(task, 3, DfTypeKnots, 0, nullptr, c.type, c.given.empty() ? nullptr : c.given.data(),
+                      (double*)nullptr, 0);
+    const qor::df::Knots<double> knots(*task, qor::df::Points<double>(*task));
+    for (std::size_t k = 0; k < c.knots.size(); ++k) EXPECT_EQ(knots[k + 1], c.knots[k]) << c.given.size();
+  }
 }
 
 TEST(DfTask, EditsAndAnswersEveryField) {
