@@ -5,8 +5,8 @@
 
      int main(void) {
        const double x[] = {0, 1, 2, 3, 4}, y[] = {0, 1, 4, 9, 16}, sites[] = {0.5, 2.25};
-       const int64_t orders[] = {1, 1};
-       double coefficients[4 * 4], r[2][2];
+       const int64_t orders[] = {1, 1};            // the value and the first derivative
+       double coefficients[4 * (5 - 1)], r[2][2];  // a cubic has 4 for each interval between the 5 points
        DfTask* task;
        qor_df_kernel_dNewTask1D(&task, 5, x, DfPartitionAny, 1, y, DfStorageDefault, 1);
        qor_df_kernel_dEditPPSpline1D(task, 4, DfTypeCubic, DfBcNotAKnot, NULL, DfIcNone, NULL, coefficients, 0);
@@ -20,9 +20,23 @@
      0.50: value 0.2500, slope 1.0000
      2.25: value 5.0625, slope 4.5000
 
-   A task keeps the caller's arrays by address and copies none of them. Functions beginning with qor_df_kernel_d work on
-   tasks of doubles, those with qor_df_kernel_s on tasks of floats. Every function returns a status. Arguments `method`
-   and `format` are 0, and a threading table (the last NULL above) may be that of qor_serv_threader_table(). */
+   Which spline to take:
+
+     smooth data          NaturalCubic with DfBcNotAKnot, from four points on; for fewer with DfBcFreeEnd
+     periodic data        NaturalCubic with DfBcPeriodic. The last value is the first again, and sites lie in the period
+     data that only rise  HymanCubic with DfBcFreeEnd, which never falls between them
+     jumps and outliers   AkimaCubic with DfBcNone, which bends only near them
+
+   One task fits all functions over the same points, such as the channels of a recording: DfStorageColumns reads them
+   sample by sample, and DfResultsBySite writes them so.
+
+   A task keeps the caller's arrays by address and copies none of them: to fit other values, write them there and
+   construct again. Several threads may search, interpolate and integrate with one task at a time, while none edits it
+   or constructs. Every function returns a status. Arguments `method` and `format` are 0, and a threading table (the
+   last NULL above) may be that of qor_serv_threader_table().
+
+   Functions beginning with qor_df_kernel_d work on tasks of doubles, those with qor_df_kernel_s on tasks of floats. A
+   float site has 24 bits and is off by up to n / 2^24 of a step among n points: beyond some thousand take doubles. */
 #ifndef QOR_DATA_FITTING_H
 #define QOR_DATA_FITTING_H
 #include <qor/threader.h>
@@ -38,7 +52,7 @@ typedef struct DfTask DfTask;
 /* What a function returns: 0, or the first thing that it found wrong. */
 enum DfStatus {
   DfOk = 0,
-  DfNoTask = -1000,
+  DfNoTask = -1000, /* or one of the other precision */
   DfNoMemory = -1001,
   DfBadMethod = -1002,
   DfBadPointCount = -1004,
@@ -100,7 +114,7 @@ enum DfType { DfTypeKnots = 1, DfTypeCubic = 2, DfTypeLookUp = 6, DfTypeStepRigh
    left goes with one on the right: DfBcLeftFirst | DfBcRightSecond. */
 enum DfBcType {
   DfBcNone = 0,
-  DfBcNotAKnot = 1, /* the first two pieces are one cubic, and the last two */
+  DfBcNotAKnot = 1, /* two pieces at either end have one third derivative (natural and default cubics) */
   DfBcFreeEnd = 2,  /* second derivative 0 at both ends: the textbook's natural spline */
   DfBcLeftFirst = 4,
   DfBcRightFirst = 8,
@@ -158,7 +172,7 @@ int32_t qor_df_kernel_dEditIdxPtr(DfTask* task, int64_t field, int64_t function,
 int32_t qor_df_kernel_sEditIdxPtr(DfTask* task, int64_t field, int64_t function, float* array);
 int32_t qor_df_kernel_dQueryIdxPtr(DfTask* task, int64_t field, int64_t function, double** array);
 int32_t qor_df_kernel_sQueryIdxPtr(DfTask* task, int64_t field, int64_t function, float** array);
-/* Everything about the spline at once. */
+/* Everything about the spline at once. Its coefficients need room for order * (nx - 1) numbers a function. */
 int32_t qor_df_kernel_dEditPPSpline1D(DfTask* task, int64_t order, int64_t type, int64_t bc_type, const double* bc,
                                       int64_t ic_type, const double* ic, double* coefficients, int64_t storage);
 int32_t qor_df_kernel_sEditPPSpline1D(DfTask* task, int64_t order, int64_t type, int64_t bc_type, const float* bc,
@@ -175,7 +189,7 @@ typedef int32_t (*sDfSearchCallback)(int64_t* n, const float* site, int64_t* cel
 enum DfSiteHint {
   DfSitesAny = 0,
   DfSitesUniform = 4,  /* given by the first and the last */
-  DfSitesSorted = 0x40 /* ascending */
+  DfSitesSorted = 0x40 /* ascending; a NaN may stand anywhere, and gives NaN */
 };
 
 /* Finds the cell of every site: 0 left of the partition, i from point i-1 on and before point i, nx right of it; the
@@ -228,11 +242,11 @@ QOR_DF_SEARCH_METHODS(QOR_DF_SEARCH_FORMS, float, s)
      Quadratic       3       2        DfBcMiddle                     none
        DfTypeKnots   3       2        a derivative at either end     DfIcKnots or DfIcEvenKnots
 
-   Natural cubics have two continuous derivatives. Akima's, Bessel's and Hyman's have one, which comes from the
-   neighbouring points: Akima's bend least where the points lie on straight lines, Bessel's follow parabolas, Hyman's
-   rise and fall only where the points do. Quadratics of DfTypeKnots need room for 3 * nx coefficients a function. For
-   knots in the middle of the intervals give no conditions, and set the field DfFieldInternalType to DfIcKnots by itself
-   afterwards. */
+   Natural cubics have two continuous derivatives; with DfBcNotAKnot, three points make one that is flat in the middle.
+   Akima's, Bessel's and Hyman's have one, which comes from the neighbouring points: Akima's bend least where the points
+   lie on straight lines, Bessel's follow parabolas, Hyman's rise and fall only where the points do, though beside the
+   ends with DfBcFreeEnd alone. Quadratics of DfTypeKnots need room for 3 * nx coefficients a function. For knots in the
+   middle of the intervals give no conditions, and set the field DfFieldInternalType to DfIcKnots afterwards. */
 int32_t qor_df_kernel_dDFLinearSpline1D(DfTask* task, int64_t format, int64_t method, const ThreaderTable* threading);
 int32_t qor_df_kernel_sDFLinearSpline1D(DfTask* task, int64_t format, int64_t method, const ThreaderTable* threading);
 int32_t qor_df_kernel_dDFNaturalCubicSpline1D(DfTask* task, int64_t format, int64_t method,
@@ -313,8 +327,7 @@ typedef int32_t (*sDfIntegCallBack)(const int64_t* n, const int64_t* left_cell, 
 
 /* Integrals between n pairs of limits, ordered or not. Result hints: DfResultsByFunction (function, pair) and
    DfResultsByOrder (pair, function; also 0). Site and data hints tell of each side's limits as for interpolation.
-   Ranges over many intervals cost little for doubles; for floats only where both data hints name a peak, and the
-   stretch between the peaks serves all pairs. */
+   Ranges over many intervals cost little. */
 int32_t qor_df_kernel_dDFIntegrate1D(DfTask* task, int64_t method, int64_t nlim, const double* left, int64_t left_hint,
                                      const double* right, int64_t right_hint, const double* left_data_hint,
                                      const double* right_data_hint, double* r, int64_t result_hint,
