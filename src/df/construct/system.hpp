@@ -8,7 +8,28 @@
 
 namespace qor::df {
 
-constexpr std::int64_t few = 32;  // rows that need no memory
+// Scratch columns of a call. Fetching memory anew takes longer than solving, and malloc keeps a freed block for the
+// next call only if it has up to 32 MB and is larger than all others together. So all columns lie in one block, and
+// long ones, where they may, in two unequal ones.
+template <class T>
+class Columns {
+ public:
+  Columns(std::int64_t rows, std::int64_t count, bool may_be_apart)
+      : rows_(rows),
+        in_first_(may_be_apart && double(count) * double(rows) * sizeof(T) > 0x1p25 ? count / 2 + 1 : count),
+        first_({in_first_, rows}),
+        second_({count - in_first_, rows}) {}
+
+  explicit operator bool() const { return first_ && second_; }
+  T* operator[](std::int64_t k) const {
+    return k < in_first_ ? first_.get() + k * rows_ : second_.get() + (k - in_first_) * rows_;
+  }
+
+ private:
+  const std::int64_t rows_, in_first_;
+  const Scratch<T, 192> first_;
+  const Scratch<T, 1> second_;
+};
 
 // Row i, for point i, reads below[i-1] * d[i-1] + diagonal[i] * d[i] + above[i] * d[i+1] = side[i].
 template <class T>
@@ -23,18 +44,15 @@ class System {
         interleaved_(values<T>(task, 0).step != 1),
         threads_(threads_worth(std::min(thread_limit(threading), functions_), 3. * double(rows_ * functions_))),
         group_(std::min<std::int64_t>((functions_ + threads_ - 1) / threads_, 8)),
-        more_(more),
         room_(interleaved_ ? 2 * group_ : group_),
-        columns_(3 + more + threads_ * room_),
-        in_first_(room_ == 1 && double(columns_ * rows_) * sizeof(T) > 0x1p25 ? columns_ / 2 + 1 : columns_),
-        first_block_({in_first_, rows_}),
-        second_block_({columns_ - in_first_, rows_}) {}
+        sides_(3 + more),
+        columns_(rows_, sides_ + threads_ * room_, room_ == 1) {}
 
-  explicit operator bool() const { return first_block_ && second_block_; }
-  T* below() const { return column(0); }
-  T* diagonal() const { return column(1); }
-  T* above() const { return column(2); }
-  T* more(std::int64_t k) const { return column(3 + k); }
+  explicit operator bool() const { return bool(columns_); }
+  T* below() const { return columns_[0]; }
+  T* diagonal() const { return columns_[1]; }
+  T* above() const { return columns_[2]; }
+  T* more(std::int64_t k) const { return columns_[3 + k]; }
   [[nodiscard]] DfStatus factor() const {
     return linalg::tridiagonal_factor(rows_, below(), diagonal(), above()) == 0 ? DfOk : DfSolverFailed;
   }
@@ -50,11 +68,11 @@ class System {
   template <class Fill, class Use>
   void solve_all(Fill fill, Use use) const {
     const auto one = [&](std::int64_t item, std::int64_t thread) {
-      T *const sides = more(more_ + thread * room_), *const copies = sides + group_ * rows_;
+      T *const sides = columns_[sides_ + thread * room_], *const copies = sides + group_ * rows_;
       const std::int64_t first = item * group_, count = std::min(group_, functions_ - first);
       // Interleaved functions share the lines of the cache, so the group is copied together.
       for (std::int64_t i = 0; interleaved_ && i < rows_; ++i) {
-        const T* const y = &values<T>(task_, first).first[i * functions_];
+        const T* const y = values<T>(task_, first).from(i).first;
         for (std::int64_t k = 0; k < count; ++k) copies[k * rows_ + i] = y[k];
       }
       const auto each = [&](auto handle) {
@@ -67,27 +85,20 @@ class System {
       solve(sides, count);  // with these factors it can't fail
       each(use);
     };
-    parallel_for(threads_ > 1 ? threading_ : nullptr, (functions_ + group_ - 1) / group_, threads_, one);
+    const std::int64_t groups = (functions_ + group_ - 1) / group_;
+    parallel_for(threads_ > 1 ? threading_ : nullptr, groups, std::min(threads_, groups), one);
   }
 
  private:
-  T* column(std::int64_t k) const {
-    return k < in_first_ ? first_block_.get() + k * rows_ : second_block_.get() + (k - in_first_) * rows_;
-  }
-
   const DfTask& task_;
   const ThreaderTable* const threading_;
   const std::int64_t rows_, functions_;
-  const bool interleaved_;
+  const bool interleaved_;  // the functions' values
   const std::int64_t threads_;
   const std::int64_t group_;  // functions that are solved together
-  const std::int64_t more_;
-  const std::int64_t room_;  // columns of a thread: right-hand sides, and copies of interleaved values
-  // malloc keeps freed memory for the next call up to twice the largest block, and no block beyond 32 MB; to fetch it
-  // anew takes longer than to solve. So all columns lie in one block, and the longest ones in two of unequal size.
-  const std::int64_t columns_, in_first_;
-  const Scratch<T, 6 * few> first_block_;
-  const Scratch<T, 1> second_block_;
+  const std::int64_t room_;   // columns of a thread: right-hand sides, and copies of interleaved values
+  const std::int64_t sides_;  // the first thread's
+  const Columns<T> columns_;
 };
 
 }  // namespace qor::df
