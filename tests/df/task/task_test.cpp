@@ -4,6 +4,7 @@
 #include "df/search/bins.hpp"
 #include "df/task/pieces.hpp"
 #include "support/data_fitting.hpp"
+#include "support/missing_memory.hpp"
 
 namespace {
 
@@ -168,6 +169,24 @@ TEST(DfTask, EditsAndAnswersEveryField) {
     EXPECT_EQ(qor_df_kernel_dEditIdxPtr(task, DfFieldFunctions, 0, a), DfBadFunctionStorage);
     EXPECT_EQ(qor_df_kernel_dQueryIdxPtr(task, DfFieldFunctions, 0, &found), DfBadFunctionStorage);
   }
+}
+
+// Creation that ends without memory leaves a task to delete, whose editors do nothing.
+TEST(DfTask, IsInertWhenItCameWithoutMemory) {
+  double x[] = {0, 1}, y[] = {1, 2, 3, 4}, *found = y;
+  DfTask* task = nullptr;
+  test::CountedMemory memory;
+  memory.allocations = 0;
+  memory.refused = 2;
+  EXPECT_EQ(qor_df_kernel_dNewTask1D(&task, 2, x, 0, 2, y, 0, 1), DfNoMemory);
+  memory.refused = 0;
+  ASSERT_NE(task, nullptr);
+  EXPECT_EQ(qor_df_kernel_iEditVal(task, DfFieldPointCount, -1), DfOk);
+  EXPECT_EQ(test::edit_array(task, DfFieldInternalConditions, y), DfOk);
+  EXPECT_EQ(test::query_array(task, DfFieldInternalConditions, &found), DfOk);
+  EXPECT_EQ(found, y);
+  EXPECT_EQ(task->ic, nullptr);
+  EXPECT_EQ(qor_df_kernel_DeleteTask(&task), DfOk);
 }
 
 // Every site of a bin lies between the bin's two points.
