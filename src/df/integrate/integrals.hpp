@@ -21,7 +21,6 @@ struct Function {
   std::int64_t terms;   // of a piece
   Values<T> y;          // of step functions
   bool with_callbacks;  // some part of the pairs is integrated by the caller
-  bool with_peaks;      // a stretch between two peaks is known
   bool by_weights;      // whole pieces on equal steps are sums of coefficients times powers of the step
 
   T start(std::int64_t i) const { return pieces.points()[i]; }
@@ -64,7 +63,7 @@ struct ByAntiderivative : Function<T> {
     return (sum + at(i, to - this->start(i))) - at(i, from - this->start(i));
   }
   T lower(T sum, std::int64_t i, T from) const { return (sum + at(i, this->length(i))) - at(i, from - this->start(i)); }
-  T run(T sum, std::int64_t i, std::int64_t last) const {
+  auto run(auto sum, std::int64_t i, std::int64_t last) const {
     if (this->by_weights) return Kind::run(this->c, this->step(), sum, i, last);
     for (; i <= last; ++i) sum += at(i, this->whole_length(i));
     return sum;
@@ -75,7 +74,7 @@ struct ByAntiderivative : Function<T> {
 template <class T>
 struct LinearKind {
   static T antiderivative(const T* c, T t) { return (t * (c[1] * T(0.5)) + c[0]) * t; }
-  static T run(const T* c, T h, T sum, std::int64_t i, std::int64_t last) {
+  static auto run(const T* c, T h, auto sum, std::int64_t i, std::int64_t last) {
     const T w = (h * h) * T(0.5);
     const Four<T> weights = {{h, w, h, w}};
     const auto two = [&](std::int64_t k) { return Four<T>::load(c + 2 * k) * weights; };
@@ -90,7 +89,7 @@ struct CubicKind {
   static T antiderivative(const T* c, T t) {
     return ((((c[3] * T(0.25)) * t + c[2] * third<T>)*t + c[1] * T(0.5)) * t + c[0]) * t;
   }
-  static T run(const T* c, T h, T sum, std::int64_t i, std::int64_t last) {
+  static auto run(const T* c, T h, auto sum, std::int64_t i, std::int64_t last) {
     const Four<T> weights = {{h, (h * h) * T(0.5), ((h * h) * h) * third<T>, ((h * h) * (h * h)) * T(0.25)}};
     const auto one = [&](std::int64_t k) { return Four<T>::load(c + 4 * k) * weights; };
     for (; i + 3 <= last; i += 4) sum += ((one(i + 2) + one(i)) + (one(i + 3) + one(i + 1))).sum();
@@ -100,7 +99,7 @@ struct CubicKind {
 };
 
 // Any order, by Horner's rule with coefficients over their exponents. The end pieces of a pair use rounded reciprocals
-// unless parts of the pairs are the caller's or known beforehand.
+// unless parts of the pairs are the caller's.
 template <class T>
 struct GeneralIntegral : Function<T> {
   explicit GeneralIntegral(const Function<T>& f) : Function<T>(f) {}
@@ -114,7 +113,7 @@ struct GeneralIntegral : Function<T> {
     }
     return sum;
   }
-  bool by_reciprocal() const { return !this->with_callbacks && !this->with_peaks; }
+  bool by_reciprocal() const { return !this->with_callbacks; }
 
   T between(T sum, std::int64_t i, T from, T to) const {
     return (at(i, to - this->start(i)) - at(i, from - this->start(i))) + sum;
@@ -123,7 +122,7 @@ struct GeneralIntegral : Function<T> {
     const T end = this->length(i), begin = from - this->start(i);
     return (by_reciprocal() ? at<true>(i, end) - at<true>(i, begin) : at(i, end) - at(i, begin)) + sum;
   }
-  T run(T sum, std::int64_t i, std::int64_t last) const {
+  auto run(auto sum, std::int64_t i, std::int64_t last) const {
     for (; i <= last; ++i) sum += at(i, this->whole_length(i));
     return sum;
   }
@@ -154,12 +153,12 @@ struct QuadraticIntegral : Function<T> {
     return quadratic_integral(piece(i), begin, end, by_steps ? end - begin : this->start(i + 1) - from) + sum;
   }
   // A piece from its beginning, rounded once.
-  T whole(T sum, std::int64_t i, T width) const {
+  auto whole(auto sum, std::int64_t i, T width) const {
     const T* c = piece(i);
     const T n = c[0] + (c[1] * T(0.5)) * width, e = width * width, g = c[2] * third<T>;
-    return T(double(sum) + (double(e) * double(g) + double(n)) * double(width));
+    return decltype(sum)(double(sum) + (double(e) * double(g) + double(n)) * double(width));
   }
-  T run(T sum, std::int64_t i, std::int64_t last) const {
+  auto run(auto sum, std::int64_t i, std::int64_t last) const {
     if (!this->by_weights) {
       for (; i <= last; ++i) sum = whole(sum, i, this->whole_length(i));
       return sum;
@@ -195,7 +194,7 @@ struct KnotsIntegral : Function<T> {
     return sum + quadratic_integral(this->c + 3 * i, from - this->start(i), to - this->start(i), to - from);
   }
   T lower(T sum, std::int64_t i, T from) const { return between(sum, i, from, knot(i + 1)); }
-  T run(T sum, std::int64_t i, std::int64_t last) const {
+  auto run(auto sum, std::int64_t i, std::int64_t last) const {
     for (; i <= last; ++i) sum = between(sum, i, knot(i), knot(i + 1));
     return sum;
   }
@@ -214,8 +213,10 @@ struct StepIntegral : Function<T> {
     const T width = by_steps ? (T(end) * this->step() - from) + this->pieces.points().first() : this->start(end) - from;
     return width * this->y[i] + sum;
   }
-  T add(T sum, std::int64_t i, T width) const { return T(double(sum) + double(width) * double(this->y[i])); }
-  T run(T sum, std::int64_t i, std::int64_t last) const {
+  auto add(auto sum, std::int64_t i, T width) const {
+    return decltype(sum)(double(sum) + double(width) * double(this->y[i]));
+  }
+  auto run(auto sum, std::int64_t i, std::int64_t last) const {
     for (; i <= last; ++i) sum = add(sum, i, this->whole_length(i + later - 1));
     return sum;
   }
@@ -246,8 +247,6 @@ class Integrals {
   const Pieces<T>& pieces() const { return pieces_; }
   const Points<T>& points() const { return pieces_.points(); }
   std::int64_t functions() const { return function_count(task_); }
-  bool may_know_peaks() const { return on_intervals(kind_) && !with_callbacks_ && !points().uniform; }
-  void know_peaks() { with_peaks_ = true; }
 
   // Calls use(integral) with the sums of a function's kind.
   template <class Use>
@@ -258,7 +257,6 @@ class Integrals {
                                   .terms = task_.order,
                                   .y = has_coefficients(kind_) ? Values<T>{} : values<T>(task_, j),
                                   .with_callbacks = with_callbacks_,
-                                  .with_peaks = with_peaks_,
                                   .by_weights = by_weights_};
     switch (kind_) {
       case Kind::Linear:
@@ -282,7 +280,7 @@ class Integrals {
   const DfTask& task_;
   Kind kind_;
   Pieces<T> pieces_;
-  bool with_callbacks_, with_peaks_ = false, by_weights_;
+  bool with_callbacks_, by_weights_;
 };
 
 }  // namespace qor::df

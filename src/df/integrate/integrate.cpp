@@ -64,7 +64,7 @@ class Integration {
   const Kind kind_;
   Search<T> search_[2];
   const bool with_callbacks_;
-  Integrals<T> integrals_;
+  const Integrals<T> integrals_;
   const std::int64_t functions_;
   LongRanges<T> ranges_;
 };
@@ -195,7 +195,6 @@ std::int64_t pairs_for_threads(Method method) {
 
 template <class T>
 int Integration<T>::run(const ThreaderTable* threading) {
-  if (const DfStatus status = ranges_.prepare(q_.data_hints[0], q_.data_hints[1])) return status;
   const std::int64_t worthwhile = std::max(pairs_for_threads(search_[0].method), pairs_for_threads(search_[1].method));
   const std::int64_t threads = q_.count < worthwhile ? 1 : thread_limit(threading);
   const Scratch<T, 128> own({threads, with_callbacks_ ? functions_ : 0});  // for each thread what a callback writes

@@ -192,20 +192,35 @@ TYPED_TEST(Integration, AddsUpManyPieces) {
       memory.refused = 1;
       ASSERT_EQ(call.run(task), DfOk);
       memory.refused = 0;
-      EXPECT_EQ(memory.allocations, sizeof(T) == 8 ? 1 : 0);
+      EXPECT_EQ(memory.allocations, 1);
       EXPECT_EQ(call.r, expected) << order << ' ' << type;
-    }
-    if (sizeof(T) == 4 && order) {  // floats keep the integral between two peaks instead, which they can't do without
-      const T low[] = {0, 1, 0, 0, 500}, high[] = {0, 1, 0, 0, 8000};
-      Call<T> peaks = call;
-      peaks.left_data = low, peaks.right_data = high;
-      test::expect_status_without_memory(DfNoMemory, [&] { return peaks.run(task); });
-      EXPECT_EQ(peaks.r, expected);
     }
     for (int i = 0; i < 20; ++i) {
       Call<T> one = {.left = {call.left[i]}, .right = {call.right[i]}};
       ASSERT_EQ(one.run(task), DfOk);
       EXPECT_EQ(one.r[0], expected[i]);
+    }
+  }
+}
+
+// Up to 4,096 pieces are added in floats, one after the other. Over a million pieces that would lose most digits.
+TEST(IntegrationOfFloats, KeepsItsDigitsOverManyPieces) {
+  constexpr int nx = 1000001;
+  std::vector<float> x(nx), constant(2 * nx);
+  for (int i = 0; i < nx; ++i) x[i] = float(i), constant[2 * i] = 0.1f;
+  float in_a_row = 0;
+  for (int i = 0; i < 4095; ++i) in_a_row += 0.1f;
+  for (const int order : {0, 2}) {
+    for (const bool uniform : {false, true}) {
+      const Task<float> task(uniform ? std::vector<float>{0, nx - 1} : x, nx, uniform ? DfPartitionUniform : 0,
+                             std::vector<float>(nx, 0.1f), 1);
+      test::edit_spline(task, order, DfTypeStepRight, 0, (float*)nullptr, 0, (float*)nullptr, constant.data(), 0);
+      Call<float> call = {.left = {0, 0, 0.5f, nx - 2}, .right = {4095, nx - 1, nx - 1.5f, 1}};
+      ASSERT_EQ(call.run(task), DfOk);
+      EXPECT_TRUE(call.r[0] == in_a_row || (order && uniform));  // which goes by blocks of 8
+      EXPECT_FLOAT_EQ(call.r[1], 100000);
+      EXPECT_FLOAT_EQ(call.r[2], 99999.9f);
+      EXPECT_FLOAT_EQ(call.r[3], -99999.8f);
     }
   }
 }
