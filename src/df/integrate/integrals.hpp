@@ -1,12 +1,11 @@
 // Integrals over parts of one function's pieces. Each kind of spline adds to a running sum:
 //
 //   between(sum, i, from, to)   piece i between two places on it
-//   lower(sum, i, from)         piece i from a place to its end
 //   run(sum, i, j)              the whole pieces i to j
 //   upper(sum, i, to)           piece i from its beginning to a place
 //
-// The order of the operations decides the last bits, so it is the same everywhere; with_callbacks names the sums that
-// go by pairs instead of functions, whose roundings differ a little.
+// and tells the end(i) of a piece. The order of the operations decides the last bits, so it is the same everywhere;
+// with_callbacks names the sums that go by pairs instead of functions, whose roundings differ a little.
 #pragma once
 #include <cmath>
 
@@ -24,13 +23,10 @@ struct Function {
   bool by_weights;      // whole pieces on equal steps are sums of coefficients times powers of the step
 
   T start(std::int64_t i) const { return pieces.points()[i]; }
-  bool uniform() const { return pieces.points().uniform; }
+  T end(std::int64_t i) const { return start(i + 1); }
   T step() const { return pieces.points().step; }
-  T length(std::int64_t i) const {
-    const Points<T>& x = pieces.points();
-    return uniform() ? T(i + 1) * x.step - T(i) * x.step : x.x[i + 1] - x.x[i];
-  }
-  T whole_length(std::int64_t i) const { return uniform() ? step() : length(i); }
+  T length(std::int64_t i) const { return pieces.points().length(i); }
+  const T* piece(std::int64_t i) const { return c + terms * i; }
 };
 
 template <class T>
@@ -51,29 +47,61 @@ struct Four {
   T sum() const { return (v[3] + v[1]) + (v[2] + v[0]); }
 };
 
-// Kinds whose antiderivative, counted from the start of a piece, is one polynomial. On equal steps whole pieces are
-// sums of weighted coefficients, several pieces at a time.
-template <class T, class Kind>
-struct ByAntiderivative : Function<T> {
-  using F = Function<T>;
-  explicit ByAntiderivative(const F& f) : F(f) {}
+// The integral of c[0] + c[1] t + ... from 0 to t, by Horner's rule with coefficients over their exponents.
+template <class T, bool by_reciprocal>
+struct Antiderivative {
+  const T* c;
+  std::int64_t terms;
 
-  T at(std::int64_t i, T t) const { return Kind::antiderivative(this->c + this->terms * i, t); }
-  T between(T sum, std::int64_t i, T from, T to) const {
-    return (sum + at(i, to - this->start(i))) - at(i, from - this->start(i));
+  T coefficient(std::int64_t k) const {
+    return k == 0 ? c[0] : by_reciprocal ? c[k] * (1 / T(k + 1)) : c[k] / T(k + 1);
   }
-  T lower(T sum, std::int64_t i, T from) const { return (sum + at(i, this->length(i))) - at(i, from - this->start(i)); }
-  auto run(auto sum, std::int64_t i, std::int64_t last) const {
-    if (this->by_weights) return Kind::run(this->c, this->step(), sum, i, last);
-    for (; i <= last; ++i) sum += at(i, this->whole_length(i));
+  [[gnu::always_inline]] T operator()(T t) const {
+    T sum = coefficient(terms - 1) * t;
+    for (std::int64_t k = terms - 2; k >= 0; --k) sum = (sum + coefficient(k)) * t;
     return sum;
   }
-  T upper(T sum, std::int64_t i, T to) const { return sum + at(i, to - this->start(i)); }
+  // The mean from a to b. The width times it keeps the digits that a difference of two integrals loses where a and b
+  // are close.
+  [[gnu::always_inline]] T mean(T a, T b) const {
+    T at_a = coefficient(terms - 1), mean = at_a;
+    for (std::int64_t k = terms - 2; k >= 0; --k) {
+      at_a = at_a * a + coefficient(k);
+      mean = mean * b + at_a;
+    }
+    return mean;
+  }
+};
+
+// Pieces of so many terms, or of as many as the task says.
+template <class T, std::int64_t fixed_terms = 0>
+struct Polynomials : Function<T> {
+  explicit Polynomials(const Function<T>& f) : Function<T>(f) {}
+
+  Antiderivative<T, fixed_terms != 0> on(std::int64_t i) const {
+    return {this->piece(i), fixed_terms ? fixed_terms : this->terms};
+  }
+  [[gnu::always_inline]] T between(T sum, std::int64_t i, T from, T to) const {
+    return sum + (to - from) * on(i).mean(from - this->start(i), to - this->start(i));
+  }
+};
+
+// Linear and cubic pieces. On equal steps whole pieces are sums of weighted coefficients, several pieces at a time.
+template <class T, class Kind>
+struct ByAntiderivative : Polynomials<T, Kind::terms> {
+  using Polynomials<T, Kind::terms>::Polynomials, Polynomials<T, Kind::terms>::on;
+
+  auto run(auto sum, std::int64_t i, std::int64_t last) const {
+    if (this->by_weights) return Kind::run(this->c, this->step(), sum, i, last);
+    for (; i <= last; ++i) sum += on(i)(this->length(i));
+    return sum;
+  }
+  T upper(T sum, std::int64_t i, T to) const { return sum + on(i)(to - this->start(i)); }
 };
 
 template <class T>
 struct LinearKind {
-  static T antiderivative(const T* c, T t) { return (t * (c[1] * T(0.5)) + c[0]) * t; }
+  static constexpr std::int64_t terms = 2;
   static auto run(const T* c, T h, auto sum, std::int64_t i, std::int64_t last) {
     const T w = (h * h) * T(0.5);
     const Four<T> weights = {{h, w, h, w}};
@@ -86,9 +114,7 @@ struct LinearKind {
 
 template <class T>
 struct CubicKind {
-  static T antiderivative(const T* c, T t) {
-    return ((((c[3] * T(0.25)) * t + c[2] * third<T>)*t + c[1] * T(0.5)) * t + c[0]) * t;
-  }
+  static constexpr std::int64_t terms = 4;
   static auto run(const T* c, T h, auto sum, std::int64_t i, std::int64_t last) {
     const Four<T> weights = {{h, (h * h) * T(0.5), ((h * h) * h) * third<T>, ((h * h) * (h * h)) * T(0.25)}};
     const auto one = [&](std::int64_t k) { return Four<T>::load(c + 4 * k) * weights; };
@@ -98,107 +124,82 @@ struct CubicKind {
   }
 };
 
-// Any order, by Horner's rule with coefficients over their exponents. The end pieces of a pair use rounded reciprocals
-// unless parts of the pairs are the caller's.
+// Any other order. The last piece of a range uses rounded reciprocals unless parts of the pairs are the caller's.
 template <class T>
-struct GeneralIntegral : Function<T> {
-  explicit GeneralIntegral(const Function<T>& f) : Function<T>(f) {}
+struct GeneralIntegral : Polynomials<T> {
+  using Polynomials<T>::Polynomials, Polynomials<T>::on;
 
-  template <bool by_reciprocal = false>
-  T at(std::int64_t i, T t) const {
-    const T* c = this->c + this->terms * i;
-    T sum = 0;
-    for (std::int64_t k = this->terms - 1; k >= 0; --k) {
-      sum = ((by_reciprocal ? c[k] * (1 / T(k + 1)) : c[k] / T(k + 1)) + sum) * t;
-    }
-    return sum;
-  }
-  bool by_reciprocal() const { return !this->with_callbacks; }
-
-  T between(T sum, std::int64_t i, T from, T to) const {
-    return (at(i, to - this->start(i)) - at(i, from - this->start(i))) + sum;
-  }
-  T lower(T sum, std::int64_t i, T from) const {
-    const T end = this->length(i), begin = from - this->start(i);
-    return (by_reciprocal() ? at<true>(i, end) - at<true>(i, begin) : at(i, end) - at(i, begin)) + sum;
-  }
   auto run(auto sum, std::int64_t i, std::int64_t last) const {
-    for (; i <= last; ++i) sum += at(i, this->whole_length(i));
+    for (; i <= last; ++i) sum += on(i)(this->length(i));
     return sum;
   }
   T upper(T sum, std::int64_t i, T to) const {
-    const T end = to - this->start(i);
-    return sum + (by_reciprocal() ? at<true>(i, end) : at(i, end));
+    const T t = to - this->start(i);
+    return sum + (this->with_callbacks ? on(i)(t) : Antiderivative<T, true>{this->piece(i), this->terms}(t));
   }
 };
 
-// The integral of c[0] + c[1] t + c[2] t^2 from a to b, two places whose distance is known better than b - a.
+// Quadratic pieces, each in powers of the distance from its point.
 template <class T>
-T quadratic_integral(const T* c, T a, T b, T distance) {
-  const T s = a + b, e = s * s - a * b;
-  return distance * (e * (c[2] * third<T>)+(c[0] + s * (c[1] * T(0.5))));
-}
+struct QuadraticPieces : Function<T> {
+  explicit QuadraticPieces(const Function<T>& f) : Function<T>(f) {}
+
+  [[gnu::always_inline]] T between(T sum, std::int64_t i, T from, T to) const {
+    const T* c = this->piece(i);
+    const T a = from - this->start(i), b = to - this->start(i), s = a + b, e = s * s - a * b;
+    return sum + (to - from) * (e * (c[2] * third<T>)+(c[0] + s * (c[1] * T(0.5))));
+  }
+};
 
 template <class T>
-struct QuadraticIntegral : Function<T> {
-  explicit QuadraticIntegral(const Function<T>& f) : Function<T>(f) {}
+struct QuadraticIntegral : QuadraticPieces<T> {
+  using QuadraticPieces<T>::QuadraticPieces;
 
-  const T* piece(std::int64_t i) const { return this->c + 3 * i; }
-  T between(T sum, std::int64_t i, T from, T to) const {
-    return quadratic_integral(piece(i), from - this->start(i), to - this->start(i), to - from) + sum;
-  }
-  T lower(T sum, std::int64_t i, T from) const {
-    const T begin = from - this->start(i), end = this->length(i);
-    const bool by_steps = this->uniform() && !this->with_callbacks;
-    return quadratic_integral(piece(i), begin, end, by_steps ? end - begin : this->start(i + 1) - from) + sum;
-  }
   // A piece from its beginning, rounded once.
   auto whole(auto sum, std::int64_t i, T width) const {
-    const T* c = piece(i);
+    const T* c = this->piece(i);
     const T n = c[0] + (c[1] * T(0.5)) * width, e = width * width, g = c[2] * third<T>;
     return decltype(sum)(double(sum) + (double(e) * double(g) + double(n)) * double(width));
   }
   auto run(auto sum, std::int64_t i, std::int64_t last) const {
     if (!this->by_weights) {
-      for (; i <= last; ++i) sum = whole(sum, i, this->whole_length(i));
+      for (; i <= last; ++i) sum = whole(sum, i, this->length(i));
       return sum;
     }
     const T h = this->step(), w1 = (h * h) * T(0.5), w2 = ((h * h) * h) * third<T>;
     const Four<T> first = {{h, w1, w2, h}}, second = {{w1, w2, h, w1}}, last_four = {{w2, h, w1, w2}};
     for (; i + 3 <= last; i += 4) {
-      const T* c = piece(i);
+      const T* c = this->piece(i);
       sum += ((Four<T>::load(c + 8) * last_four + Four<T>::load(c) * first) + Four<T>::load(c + 4) * second).sum();
     }
     for (; last >= i; --last) {
-      const T* c = piece(last);
+      const T* c = this->piece(last);
       sum += c[2] * w2 + (c[0] * h + c[1] * w1);
     }
     return sum;
   }
   T upper(T sum, std::int64_t i, T to) const {
-    const T* c = piece(i);
+    const T* c = this->piece(i);
     const T t = to - this->start(i);
     if (this->with_callbacks) return whole(sum, i, t);
-    const T last = this->uniform() ? t * third<T> * c[2] : c[2] * third<T> * t;  // may differ in the last bit
+    // May differ in the last bit.
+    const T last = this->pieces.points().uniform ? t * third<T> * c[2] : c[2] * third<T> * t;
     return ((last + c[1] * T(0.5)) * t + c[0]) * t + sum;
   }
 };
 
 // Quadratic pieces around the points, from knot to knot.
 template <class T>
-struct KnotsIntegral : Function<T> {
-  explicit KnotsIntegral(const Function<T>& f) : Function<T>(f) {}
+struct KnotsIntegral : QuadraticPieces<T> {
+  using QuadraticPieces<T>::QuadraticPieces;
 
   T knot(std::int64_t k) const { return this->pieces.knots()[k]; }
-  T between(T sum, std::int64_t i, T from, T to) const {
-    return sum + quadratic_integral(this->c + 3 * i, from - this->start(i), to - this->start(i), to - from);
-  }
-  T lower(T sum, std::int64_t i, T from) const { return between(sum, i, from, knot(i + 1)); }
+  T end(std::int64_t i) const { return knot(i + 1); }
   auto run(auto sum, std::int64_t i, std::int64_t last) const {
-    for (; i <= last; ++i) sum = between(sum, i, knot(i), knot(i + 1));
+    for (; i <= last; ++i) sum = this->between(sum, i, knot(i), knot(i + 1));
     return sum;
   }
-  T upper(T sum, std::int64_t i, T to) const { return between(sum, i, knot(i), to); }
+  T upper(T sum, std::int64_t i, T to) const { return this->between(sum, i, knot(i), to); }
 };
 
 // Step functions. Value i holds up to point i + later, from the point before it.
@@ -206,18 +207,13 @@ template <class T, int later>
 struct StepIntegral : Function<T> {
   explicit StepIntegral(const Function<T>& f) : Function<T>(f) {}
 
-  T between(T sum, std::int64_t i, T from, T to) const { return (to - from) * this->y[i] + sum; }
-  T lower(T sum, std::int64_t i, T from) const {
-    const std::int64_t end = i + later;
-    const bool by_steps = this->uniform() && !this->with_callbacks;
-    const T width = by_steps ? (T(end) * this->step() - from) + this->pieces.points().first() : this->start(end) - from;
-    return width * this->y[i] + sum;
-  }
+  T end(std::int64_t i) const { return this->start(i + later); }
+  [[gnu::always_inline]] T between(T sum, std::int64_t i, T from, T to) const { return (to - from) * this->y[i] + sum; }
   auto add(auto sum, std::int64_t i, T width) const {
     return decltype(sum)(double(sum) + double(width) * double(this->y[i]));
   }
   auto run(auto sum, std::int64_t i, std::int64_t last) const {
-    for (; i <= last; ++i) sum = add(sum, i, this->whole_length(i + later - 1));
+    for (; i <= last; ++i) sum = add(sum, i, this->length(i + later - 1));
     return sum;
   }
   T upper(T sum, std::int64_t i, T to) const {

@@ -33,10 +33,11 @@ class LongRanges {
     stored_.store(store_.get(), std::memory_order_release);
   }
 
-  T integrate(const auto& integral, std::int64_t function, T sum, const Range<T>& range) const {
+  // Ranges on one piece are so short a work that a call would show.
+  [[gnu::always_inline]] T integrate(const auto& integral, std::int64_t function, T sum, const Range<T>& range) const {
     const std::int64_t first = range.first, last = range.last;
     if (first >= last) return integral.between(sum, first, range.from, range.to);
-    sum = integral.lower(sum, first, range.from);
+    sum = integral.between(sum, first, range.from, integral.end(first));
     const std::int64_t begin = (first + block) / block, end = last / block;  // the whole blocks between
     sum = begin < end && last - first >= most_in_a_row ? T(run(integral, function, sum, first + 1, last, begin, end))
                                                        : integral.run(sum, first + 1, last - 1);

@@ -135,8 +135,8 @@ TYPED_TEST(Integration, GivesValuesWorkedOutByHand) {
        {0.5, 5, 5, 0.5, 1, 3, 3, 3, -1, 0, 6, 8, -1, 8},
        {150, -150, 60, 0, 10, 80, 290}},
       {0, 7, {0, 1, 3}, {2, 5, 7}, {}, {-1, 4, 4, -1, 1, 3, 3, 3, -1, 0, 3.5, 4}, {21, -21, 10, 0, 2, 3.5}},
-      // The first piece is 5 t^2: an end piece of an order above 4 uses the rounded reciprocal of 3.
-      {5, 0, {0, 1, 2}, {0, 0, 0}, {0, 0, 5, 0, 0, 0, 0, 0, 0, 0}, {0, 1, 0, 0.5}, {5 * (T(1) / 3), T(5) / 3 / 8}},
+      // The second piece is 5 t^2: at the end of a range an order above 4 uses the rounded reciprocal of 3.
+      {5, 0, {0, 1, 3}, {0, 0, 0}, {0, 0, 0, 0, 0, 0, 0, 5, 0, 0}, {0, 2, 1, 2}, {5 * (T(1) / 3), T(5) / 3}},
   };
   for (auto c : cases) {
     SCOPED_TRACE(testing::Message() << c.order << ' ' << c.type);
@@ -225,6 +225,34 @@ TEST(IntegrationOfFloats, KeepsItsDigitsOverManyPieces) {
   }
 }
 
+// The integral over a hair is its width times the value there: on a piece, across a point and outside.
+TYPED_TEST(Integration, KeepsTheDigitsOfNarrowRanges) {
+  using T = TypeParam;
+  constexpr int nx = 9;
+  constexpr T epsilon = std::numeric_limits<T>::epsilon();
+  const std::vector<T> ends = {T(5.3), T(7.4)};
+  const T step = (ends[1] - ends[0]) / (nx - 1);
+  std::vector<T> x(nx);
+  for (int i = 0; i < nx; ++i) x[i] = T(i) * step + ends[0];
+  for (const auto& [order, type] : {std::pair{2, 0}, {3, 0}, {3, 1}, {4, 0}, {6, 0}, {0, 7}, {0, 8}}) {
+    for (const bool uniform : {false, true}) {
+      const Task<T> task(uniform ? ends : x, nx, uniform ? DfPartitionUniform : 0, std::vector<T>(nx, 2), 1);
+      std::vector<T> c(nx * order);  // of 2 + x
+      for (int i = 0; order && i < nx; ++i) c[order * i] = 2 + x[i], c[order * i + 1] = 1;
+      test::edit_spline(task, order, type, 0, (T*)nullptr, 0, (T*)nullptr, c.data(), 0);
+      for (const T place : {T(4), x[0], x[3], x[3] + step / 3, x[3] + step / 2, x[4], x[8], T(9)}) {
+        const T from = place * (1 - 4 * epsilon), to = place * (1 + 6 * epsilon), value = order ? 2 + place : 2;
+        Call<T> call = {.left = {from, to}, .right = {to, from}};
+        ASSERT_EQ(call.run(task), DfOk);
+        const T expected = (to - from) * value;
+        EXPECT_NEAR(call.r[0], expected, 8 * epsilon * expected)
+            << order << ' ' << type << ' ' << uniform << ' ' << place;
+        EXPECT_EQ(call.r[1], -call.r[0]);
+      }
+    }
+  }
+}
+
 // Whole pieces of equal steps are added in blocks, the rest from the last one down.
 TEST(IntegrationOrder, IsFixedOnEqualSteps) {
   std::vector<float> c(2 * 30);
@@ -235,7 +263,8 @@ TEST(IntegrationOrder, IsFixedOnEqualSteps) {
   ASSERT_EQ(call.run(task), DfOk);
   const float h = 3.f / 30, w = h * h * 0.5f;
   const auto part = [&](int i, float t) { return (t * (c[2 * i + 1] * 0.5f) + c[2 * i]) * t; };
-  float sum = part(0, h) - part(0, 0.01f);
+  const float half = c[1] * 0.5f;
+  float sum = (h - 0.01f) * (half * h + (half * 0.01f + c[0]));
   float a[8], b[8];
   for (int i = 0; i < 8; ++i) a[i] = c[2 * (i + 1)] * h, b[i] = c[2 * (i + 1) + 1] * w;
   const auto tree = [](const float* v) { return ((v[5] + v[1]) + (v[7] + v[3])) + ((v[4] + v[0]) + (v[6] + v[2])); };
