@@ -99,7 +99,7 @@ class Interpolation {
   Results<T> r_;
 };
 
-// By place; sites that are said to be sorted are cut into three runs instead.
+// By place; sites that are said to be sorted are cut into three runs instead, of which a NaN joins the last.
 template <class T>
 void Interpolation<T>::split(const T* site, int count, std::int64_t first, Group (&groups)[3]) const {
   const T begin = evaluator_.points().first(), end = evaluator_.points().last();
@@ -109,9 +109,9 @@ void Interpolation<T>::split(const T* site, int count, std::int64_t first, Group
     const T s = site[i];
     int side = begin > s ? Left : s > end ? Right : Inside;
     if (sorted) {
-      if (run == Left && !(begin > s)) run = Inside;
-      if (run == Inside && !(s <= end)) run = Right;
-      side = run;
+      if (run == Left && begin <= s) run = Inside;
+      if (run == Inside && s > end) run = Right;
+      side = s == s ? run : Right;
     }
     Group& group = groups[side];
     group.site[group.count] = s;

@@ -54,23 +54,37 @@ class Halving {
   const DfCellBins* bins_;
 };
 
+// As many sites as stay in registers, and how many of the points that they were compared with don't lie right of each.
+template <class T>
+class SiteGroup {
+ public:
+  static constexpr int size = 64 / sizeof(T);
+
+  explicit SiteGroup(const T* site, std::int64_t count = size) {
+    __builtin_memcpy(site_, site, std::size_t(count) * sizeof(T));
+  }
+  void compare(T point) {
+    for (int v = 0; v < vectors; ++v) above_[v] += point <= site_[v];
+  }
+  std::int64_t count(int k) const { return -above_[k / lanes][k % lanes]; }
+
+ private:
+  typedef T Sites [[gnu::vector_size(16)]];
+  static constexpr int lanes = 16 / sizeof(T), vectors = size / lanes;
+  Sites site_[vectors] = {};
+  decltype(Sites{} < Sites{}) above_[vectors] = {};  // -1 for every point
+};
+
 // In a few points, a site's cell is found fastest by comparing it with all.
 template <class T, class Cell>
 void count_points(const Search<T>& search, const T* site, std::int64_t count, Cell* cell) {
-  constexpr int group = 64 / sizeof(T);  // as many as stay in registers
-  typedef T Sites [[gnu::vector_size(16)]];
-  constexpr int lanes = 16 / sizeof(T), vectors = group / lanes;
-  const T *x = search.x, last = x[search.nx - 1];
-  for (std::int64_t start = 0; start < count; start += group) {
-    const auto n = std::min<std::int64_t>(group, count - start);
-    Sites s[vectors] = {};
-    decltype(s[0] < s[0]) above[vectors] = {};  // -1 for every point that isn't right of the site
-    __builtin_memcpy(s, site + start, std::size_t(n) * sizeof(T));
-    for (std::int64_t i = 0; i < search.nx; ++i) {
-      for (int v = 0; v < vectors; ++v) above[v] += x[i] <= s[v];
-    }
+  const T last = search.x[search.nx - 1];
+  for (std::int64_t start = 0; start < count; start += SiteGroup<T>::size) {
+    const auto n = std::min<std::int64_t>(SiteGroup<T>::size, count - start);
+    SiteGroup<T> group(site + start, n);
+    for (std::int64_t i = 0; i < search.nx; ++i) group.compare(search.x[i]);
     for (int k = 0; k < n; ++k) {
-      cell[start + k] = static_cast<Cell>(site[start + k] == last ? search.nx - 1 : -above[k / lanes][k % lanes]);
+      cell[start + k] = static_cast<Cell>(site[start + k] == last ? search.nx - 1 : group.count(k));
     }
   }
 }

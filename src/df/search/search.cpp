@@ -42,40 +42,45 @@ void find_peak(const Search<T>& search, const T* site, std::int64_t count, Cell*
   for (std::int64_t i = 0; i < count; ++i) cell[i] = locate(search.x, search.nx, site[i], peak);
 }
 
-// Sites are taken as ascending: one that is smaller than its predecessor gets the predecessor's cell.
+// Sites are taken as ascending: one that is smaller than its predecessor gets the predecessor's cell. A NaN gets nx,
+// and the others don't notice it.
 template <class T, class Cell>
 void find_sorted(const Search<T>& search, const T* site, std::int64_t count, Cell* cell, std::int64_t& cursor) {
   const T* x = search.x;
   const std::int64_t nx = search.nx;
   const T last = x[nx - 1];
   std::int64_t at = std::clamp<std::int64_t>(cursor, 0, nx);
-  if (count == 0) return;
-  const std::int64_t some = at + count / 2;
-  if (some < nx && x[some] <= site[count - 1]) {  // so many points between them that each is better looked up by itself
-    find_hybrid(search, site, count, cell);
-    for (std::int64_t i = 0; i < count; ++i) {
-      if (site[i] == last) continue;
-      at = site[i] == site[i] ? std::max<std::int64_t>(at, cell[i]) : nx;
-      cell[i] = at;
+  const auto place = [&](std::int64_t i, auto find) {
+    if (site[i] == last) {
+      cell[i] = nx - 1;
+    } else if (site[i] == site[i]) {
+      cell[i] = at = find();
+    } else {
+      cell[i] = nx;
     }
+  };
+  // Among many points each site is better looked up by itself.
+  if (const std::int64_t far = at + 4 * count; count > 0 && far < nx && !(site[count - 1] < x[far])) {
+    find_hybrid(search, site, count, cell);
+    for (std::int64_t i = 0; i < count; ++i) place(i, [&] { return std::max<std::int64_t>(at, cell[i]); });
     cursor = at;
     return;
   }
-  constexpr int group = 8;
-  for (std::int64_t i = 0; i < count; ++i) {
-    while (i + group <= count && at < nx && site[i + group - 1] < x[at]) {  // maybe all lie in one cell
-      bool all = true;
-      for (int k = 0; k < group; ++k) all &= site[i + k] < x[at];
-      if (!all) break;
+  constexpr int group = SiteGroup<T>::size;
+  for (std::int64_t i = 0; i < count;) {
+    const std::int64_t end = std::min(i + group, count), far = std::min<std::int64_t>(at + 8 * group, nx - 1);
+    bool close = end == i + group && at < nx && site[end - 1] < x[far];
+    for (int k = 1; k < group && close; ++k) close &= site[i + k - 1] <= site[i + k];
+    if (!close) {
+      for (; i < end; ++i) place(i, [&] { return first_above(x, nx, site[i], at); });
+    } else if (site[end - 1] < x[at]) {
       std::fill_n(cell + i, group, at);
-      i += group;
-    }
-    if (i == count) break;
-    if (site[i] == last) {
-      cell[i] = nx - 1;
-    } else {
-      at = site[i] == site[i] ? first_above(x, nx, site[i], at) : nx;
-      cell[i] = at;
+      i = end;
+    } else {  // compares all with each point up to the last site
+      SiteGroup<T> sites(site + i);
+      const std::int64_t first = at;
+      for (; x[at] <= site[end - 1]; ++at) sites.compare(x[at]);
+      for (int k = 0; k < group; ++k) cell[i++] = static_cast<Cell>(first + sites.count(k));
     }
   }
   cursor = at;

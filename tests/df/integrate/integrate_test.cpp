@@ -326,6 +326,27 @@ TYPED_TEST(Integration, AsksCallbacksForTheirParts) {
   EXPECT_EQ(call.run(spline.task), 5);
 }
 
+// A gap among sorted limits spoils its own pair alone.
+TYPED_TEST(Integration, SortedLimitsMayHaveGaps) {
+  using T = TypeParam;
+  std::mt19937 random(6);
+  const Spline<T> spline(4, 0, 60, false, 1, true, random);
+  Call<T> call = {.left = {}, .right = {}, .threading = &test::threaded};
+  for (int i = 0; i < 1000; ++i) {
+    call.left.push_back(i % 50 < 2 ? T(NAN) : spline.x[59] * T(i) / 1000);
+    call.right.push_back(i % 70 == 9 ? T(NAN) : spline.x[59] * T(i + 9) / 1000);
+  }
+  Call<T> sorted = call;
+  sorted.left_hint = sorted.right_hint = DfSitesSorted;
+  ASSERT_EQ(call.run(spline.task), DfOk);
+  ASSERT_EQ(sorted.run(spline.task), DfOk);
+  for (int i = 0; i < 1000; ++i) {
+    const bool gap = std::isnan(call.left[i]) || std::isnan(call.right[i]);
+    ASSERT_EQ(std::isnan(call.r[i]), gap) << i;
+    ASSERT_TRUE(gap || sorted.r[i] == call.r[i]) << i;
+  }
+}
+
 TYPED_TEST(Integration, TakesGridsAndRefuses) {
   using T = TypeParam;
   std::mt19937 random(5);

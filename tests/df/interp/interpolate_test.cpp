@@ -241,6 +241,35 @@ TYPED_TEST(Interpolation, HandsSitesToCallbacks) {
   EXPECT_EQ(call.r[1], outside[1] + 100);
 }
 
+// A gap in measured data spoils no other site, whoever evaluates them.
+TYPED_TEST(Interpolation, SortedSitesMayHaveGaps) {
+  using T = TypeParam;
+  std::mt19937 random(8);
+  const Spline<T> spline(4, 0, 60, false, 1, true, random);
+  for (const bool by_callbacks : {false, true}) {
+    for (const int count : {3, 1000}) {
+      Call<T> call = {.sites = {}, .orders = {1, 1}, .threading = &test::threaded};
+      for (int i = 0; i < count; ++i) {
+        call.sites.push_back(i % 50 < 2 ? T(NAN)
+                                        : spline.x[0] - 1 + (spline.x[59] - spline.x[0] + 2) * T(i) / T(count));
+      }
+      if (by_callbacks) {
+        call.left = call.right = [](const int64_t* n, const int64_t*, const T* site, T* r, void*, void*) {
+          std::copy_n(site, *n, r);
+          return 0;
+        };
+      }
+      Call<T> sorted = call;
+      sorted.site_hint = DfSitesSorted;
+      ASSERT_EQ(call.run(spline.task), DfOk);
+      ASSERT_EQ(sorted.run(spline.task), DfOk);
+      for (int i = 0; i < 2 * count; ++i) {
+        ASSERT_TRUE(std::isnan(call.sites[i / 2]) || sorted.r[i] == call.r[i]) << i << ' ' << by_callbacks;
+      }
+    }
+  }
+}
+
 TYPED_TEST(Interpolation, LooksUpPoints) {
   using T = TypeParam;
   const T tiny = sizeof(T) == 8 ? T(0x1p-41) : T(0x1p-13);

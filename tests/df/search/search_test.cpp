@@ -23,6 +23,21 @@ std::vector<int64_t> expected_cells(const std::vector<T>& x, const std::vector<T
   return cells;
 }
 
+// Sites that are taken as ascending never go back, but those that aren't numbers change nothing.
+template <class T>
+std::vector<int64_t> expected_sorted_cells(const std::vector<T>& x, const std::vector<T>& sites) {
+  std::vector<int64_t> cells = expected_cells(x, sites);
+  int64_t at = 0;
+  for (std::size_t i = 0; i < sites.size(); ++i) {
+    if (std::isnan(sites[i])) {
+      cells[i] = int64_t(x.size());
+    } else if (sites[i] != x.back()) {
+      cells[i] = at = std::max(at, cells[i]);
+    }
+  }
+  return cells;
+}
+
 template <class T>
 std::vector<int64_t> search(DfTask* task, const std::vector<T>& sites, int64_t site_hint, const T* data_hint,
                             const ThreaderTable& threading, bool wide = true) {
@@ -85,6 +100,15 @@ TYPED_TEST(Search, AgreesWithAPlainSearchByEveryMethod) {
           std::vector<T> sorted = sites;
           std::sort(sorted.begin(), sorted.end());
           ASSERT_EQ(search<T>(task, sorted, DfSitesSorted, nullptr, *threading, wide), expected_cells(x, sorted));
+          for (int i = 0; i < count; ++i) {
+            if (i % 40 < 3 || i == count - 1) sorted[i] = NAN;
+          }
+          ASSERT_EQ(search<T>(task, sorted, DfSitesSorted, nullptr, *threading, wide), expected_sorted_cells(x, sorted))
+              << nx << ' ' << count;
+          for (int i = 1; i < count; i += 1 + int(random() % 30)) std::swap(sorted[i - 1], sorted[i]);
+          ASSERT_EQ(search<T>(task, sorted, DfSitesSorted, nullptr, test::serial, wide),
+                    expected_sorted_cells(x, sorted))
+              << nx << ' ' << count;
         }
       }
     }
@@ -122,7 +146,10 @@ TYPED_TEST(Search, KeepsItsPromisesForUnusualSites) {
   const auto sorted = [&](std::vector<T> s) { return search<T>(task, s, DfSitesSorted, nullptr, test::serial); };
   EXPECT_EQ(sorted({2, 0, 3, 1, 5, 1}), (std::vector<int64_t>{3, 3, 3, 3, 4, 4}));  // never back
   EXPECT_EQ(sorted({0, 0, 0, 2, 0, 0, 0, 0, 0, 0}), (std::vector<int64_t>{1, 1, 1, 3, 3, 3, 3, 3, 3, 3}));
-  EXPECT_EQ(sorted({0, nan, 1, 3}), (std::vector<int64_t>{1, 4, 4, 3}));
+  EXPECT_EQ(sorted({nan, 0, nan, nan, 1, 3, nan}), (std::vector<int64_t>{4, 1, 4, 4, 2, 3, 4}));
+  std::vector<T> back(40);
+  back[0] = 9;
+  EXPECT_EQ(sorted(back), std::vector<int64_t>(40, 4));
   const T peak[] = {0, 1, 0, 0, 2};
   EXPECT_EQ(search<T>(task, {nan}, 0, peak, test::serial), std::vector<int64_t>{2});
   for (const int64_t hint : {0, 2}) {
