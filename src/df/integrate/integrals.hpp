@@ -196,7 +196,7 @@ struct KnotsIntegral : QuadraticPieces<T> {
   T knot(std::int64_t k) const { return this->pieces.knots()[k]; }
   T end(std::int64_t i) const { return knot(i + 1); }
   auto run(auto sum, std::int64_t i, std::int64_t last) const {
-    for (; i <= last; ++i) sum = this->between(sum, i, knot(i), knot(i + 1));
+    for (; i <= last; ++i) sum += this->between(T(0), i, knot(i), knot(i + 1));
     return sum;
   }
   T upper(T sum, std::int64_t i, T to) const { return this->between(sum, i, knot(i), to); }

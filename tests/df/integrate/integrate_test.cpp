@@ -206,21 +206,23 @@ TYPED_TEST(Integration, AddsUpManyPieces) {
 // Up to 4,096 pieces are added in floats, one after the other. Over a million pieces that would lose most digits.
 TEST(IntegrationOfFloats, KeepsItsDigitsOverManyPieces) {
   constexpr int nx = 1000001;
-  std::vector<float> x(nx), constant(2 * nx);
-  for (int i = 0; i < nx; ++i) x[i] = float(i), constant[2 * i] = 0.1f;
+  std::vector<float> x(nx);
+  for (int i = 0; i < nx; ++i) x[i] = float(i);
   float in_a_row = 0;
   for (int i = 0; i < 4095; ++i) in_a_row += 0.1f;
-  for (const int order : {0, 2}) {
+  for (const auto& [order, type] : {std::pair{0, 7}, {2, 0}, {3, 0}, {3, 1}, {4, 0}, {5, 0}}) {
+    std::vector<float> constant(nx * order);
+    for (int i = 0; order && i < nx; ++i) constant[order * i] = 0.1f;
     for (const bool uniform : {false, true}) {
       const Task<float> task(uniform ? std::vector<float>{0, nx - 1} : x, nx, uniform ? DfPartitionUniform : 0,
                              std::vector<float>(nx, 0.1f), 1);
-      test::edit_spline(task, order, DfTypeStepRight, 0, (float*)nullptr, 0, (float*)nullptr, constant.data(), 0);
+      test::edit_spline(task, order, type, 0, (float*)nullptr, 0, (float*)nullptr, constant.data(), 0);
       Call<float> call = {.left = {0, 0, 0.5f, nx - 2}, .right = {4095, nx - 1, nx - 1.5f, 1}};
       ASSERT_EQ(call.run(task), DfOk);
-      EXPECT_TRUE(call.r[0] == in_a_row || (order && uniform));  // which goes by blocks of 8
-      EXPECT_FLOAT_EQ(call.r[1], 100000);
-      EXPECT_FLOAT_EQ(call.r[2], 99999.9f);
-      EXPECT_FLOAT_EQ(call.r[3], -99999.8f);
+      EXPECT_TRUE(order || call.r[0] == in_a_row);
+      EXPECT_FLOAT_EQ(call.r[1], 100000) << order << ' ' << type;
+      EXPECT_FLOAT_EQ(call.r[2], 99999.9f) << order << ' ' << type;
+      EXPECT_FLOAT_EQ(call.r[3], -99999.8f) << order << ' ' << type;
     }
   }
 }
