@@ -57,8 +57,8 @@ struct Data {
                                    nullptr, nullptr, nullptr, nullptr, nullptr, threads);
   }
   // From each site to the one behind it.
-  void integrate(int count, const ThreaderTable* threads = nullptr) {
-    qor_df_kernel_dDFIntegrate1D(task, 0, count, sites.data(), 0, sites.data() + 1, 0, nullptr, nullptr, r.data(),
+  void integrate(int first, int count, const ThreaderTable* threads = nullptr) {
+    qor_df_kernel_dDFIntegrate1D(task, 0, count, &sites[first], 0, &sites[first + 1], 0, nullptr, nullptr, &r[first],
                                  DfResultsByFunction, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                                  nullptr, threads);
   }
@@ -175,13 +175,42 @@ void add_several_functions() {
   }
 }
 
-// Integrals between random limits, beside a loop over the pieces between them.
+// The same integrals in floats.
+struct FloatIntegrals {
+  std::vector<float> x, c, sites, r;
+  DfTask* task = nullptr;
+
+  explicit FloatIntegrals(const Data& data)
+      : x(data.x.begin(), data.x.end()),
+        c(data.c.begin(), data.c.end()),
+        sites(data.sites.begin(), data.sites.end()),
+        r(sites.size()) {
+    qor_df_kernel_sNewTask1D(&task, data.nx, x.data(), 0, 0, nullptr, 0, 1);
+    qor_df_kernel_iEditVal(task, DfFieldFunctionCount, 1);
+    qor_df_kernel_sEditPPSpline1D(task, 4, 2, DfBcFreeEnd, nullptr, 0, nullptr, c.data(), 0);
+  }
+  ~FloatIntegrals() { qor_df_kernel_DeleteTask(&task); }
+  FloatIntegrals(const FloatIntegrals&) = delete;
+
+  void integrate(int count) {
+    qor_df_kernel_sDFIntegrate1D(task, 0, count, sites.data(), 0, &sites[1], 0, nullptr, nullptr, r.data(),
+                                 DfResultsByFunction, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                 nullptr, nullptr);
+  }
+};
+
+// Integrals between random limits, together and one a call, beside a loop over the pieces between them.
 void add_integrals() {
-  for (const int nx : {10, 1000, 1000000}) {
-    const int count = nx == 1000000 ? 1000 : 100000;
+  for (const int nx : {10, 1000, 50000, 1000000}) {
+    const int count = nx > 1000 ? 1000 : 100000;
     const auto data = std::make_shared<Data>(nx, count + 1);
     const std::string row = "integrals over " + std::to_string(nx);
-    add_benchmark(row + "/library", count, [=] { data->integrate(count); });
+    add_benchmark(row + "/library", count, [=] { data->integrate(0, count); });
+    const auto floats = std::make_shared<FloatIntegrals>(*data);
+    add_benchmark(row + "/floats", count, [=] { floats->integrate(count); });
+    add_benchmark(row + "/one a call", std::min(count, 10000), [=] {
+      for (int i = 0; i < std::min(count, 10000); ++i) data->integrate(i, 1);
+    });
     add_benchmark(row + "/plain loop", count, [=] {
       const double* x = data->x.data();
       const auto part = [&](std::int64_t piece, double t) {
@@ -287,7 +316,7 @@ void add_threads() {
     }
     for (const ThreaderTable* threads : {static_cast<const ThreaderTable*>(nullptr), pool}) {
       const std::string number = std::to_string(count), column = threads ? "/pool" : "/one";
-      add_benchmark(number + " integrals" + column, count, [=] { data->integrate(count, threads); });
+      add_benchmark(number + " integrals" + column, count, [=] { data->integrate(0, count, threads); });
     }
   }
 }
@@ -324,7 +353,7 @@ int main(int argc, char** argv) {
         {"one", "plain loop", "512 by rows", "512 by columns", "on threads"},
         {{"one", "plain loop"}, {"512 by columns", "512 by rows"}}}},
       {add_searches, {"ns/site", {"uniform", "quasi", "hybrid", "upper_bound"}, {{"hybrid", "upper_bound"}}}},
-      {add_sorted, {"ns/site", {"hint", "no hint", "plain loop"}, {{"hint", "plain loop"}}}},
+      {add_sorted, {"ns/site", {"hint", "no hint", "plain loop"}, {{"hint", "no hint"}, {"hint", "plain loop"}}}},
       {add_interpolation,
        {"ns/site",
         {"uniform", "plain uniform", "any", "plain any", "one a call"},
@@ -333,7 +362,7 @@ int main(int argc, char** argv) {
        {"ns/result",
         {"by function", "by site", "plain loop"},
         {{"by function", "plain loop"}, {"by site", "plain loop"}}}},
-      {add_integrals, {"ns/pair", {"library", "plain loop"}, {{"library", "plain loop"}}}},
+      {add_integrals, {"ns/pair", {"library", "plain loop", "floats", "one a call"}, {{"library", "plain loop"}}}},
       {add_small, {"ns", {"library", "plain loop"}, {{"library", "plain loop"}}}},
       {add_threads, {"ns/item", {"one", "pool"}, {{"pool", "one"}}}},
   };

@@ -32,7 +32,31 @@ template <class T>
 struct Pair : Range<T> {
   std::int64_t from_cell, to_cell;
   T sign;  // -1 when the limits were exchanged
+
+  Pair() = default;
+  // The order of limits is often random, so it is an index and nothing is predicted.
+  Pair(const Pieces<T>& pieces, const T (&limit)[2], const std::int64_t (&cell)[2]) {
+    const int lower = !(limit[0] <= limit[1]), upper = 1 - lower;
+    this->from = limit[lower], this->to = limit[upper];
+    from_cell = cell[lower], to_cell = cell[upper];
+    this->first = pieces.find(this->from, from_cell), this->last = pieces.find(this->to, to_cell);
+    sign = T(1 - 2 * lower);
+  }
 };
+
+// The integrals of all functions between pairs of limits, that of function j for pair i at r[j * by_function + i *
+// by_pair].
+template <class T>
+void integrate_pairs(const Integrals<T>& integrals, const LongRanges<T>& ranges, const Pair<T>* pairs, int count, T* r,
+                     std::int64_t by_function, std::int64_t by_pair) {
+  for (std::int64_t j = 0; j < integrals.functions(); ++j, r += by_function) {
+    integrals.with(j, [&](const auto& integral) {
+      for (int i = 0; i < count; ++i) {
+        r[i * by_pair] = pairs[i].sign * ranges.integrate(integral, j, T(0), pairs[i]);
+      }
+    });
+  }
+}
 
 template <class T>
 class Integration {
@@ -45,6 +69,9 @@ class Integration {
         integrals_(task, kind, with_callbacks_),
         functions_(integrals_.functions()),
         ranges_(integrals_) {
+    const bool function_first = q_.result_hint == DfResultsByFunction || q_.result_hint == DfResultsSeparate;
+    by_function_ = function_first ? q_.count : 1;
+    by_pair_ = function_first ? 1 : functions_;
     for (Search<T>& s : search_) {
       if (needs_scale(s.method)) s.scalar = search_scale(integrals_.points());
     }
@@ -52,11 +79,7 @@ class Integration {
   int run(const ThreaderTable* threading);
 
  private:
-  T& result(std::int64_t function, std::int64_t pair) const {
-    const bool by_function = q_.result_hint == DfResultsByFunction || q_.result_hint == DfResultsSeparate;
-    return q_.r[by_function ? function * q_.count + pair : pair * functions_ + function];
-  }
-  Pair<T> pair(T left, T right, std::int64_t left_cell, std::int64_t right_cell) const;
+  T& result(std::int64_t function, std::int64_t pair) const { return q_.r[function * by_function_ + pair * by_pair_]; }
   int integrate_parts(const Pair<T>& pair, std::int64_t at, T* own, int status) const;
   int blocks(std::int64_t first, std::int64_t end, T* own) const;
 
@@ -66,21 +89,9 @@ class Integration {
   const bool with_callbacks_;
   const Integrals<T> integrals_;
   const std::int64_t functions_;
-  LongRanges<T> ranges_;
+  const LongRanges<T> ranges_;
+  std::int64_t by_function_, by_pair_;  // how far results lie apart
 };
-
-template <class T>
-Pair<T> Integration<T>::pair(T left, T right, std::int64_t left_cell, std::int64_t right_cell) const {
-  // The order of limits is often random, so it is an index and nothing is predicted.
-  const T limit[] = {left, right};
-  const std::int64_t cell[] = {left_cell, right_cell};
-  const int lower = !(left <= right), upper = 1 - lower;
-  const Pieces<T>& pieces = integrals_.pieces();
-  return {{limit[lower], limit[upper], pieces.find(limit[lower], cell[lower]), pieces.find(limit[upper], cell[upper])},
-          cell[lower],
-          cell[upper],
-          T(1 - 2 * lower)};
-}
 
 // The piece that goes on right of the partition. A step function from the right has the last point's value there; only
 // beside callbacks doubles go on with its last step.
@@ -154,7 +165,7 @@ int Integration<T>::blocks(std::int64_t first, std::int64_t end, T* own) const {
     Pair<T> pairs[max_block];
     std::int64_t gone_over = 0;
     for (int i = 0; i < count; ++i) {
-      pairs[i] = pair(limit[0][i], limit[1][i], cell[0][i], cell[1][i]);
+      pairs[i] = {integrals_.pieces(), {limit[0][i], limit[1][i]}, {cell[0][i], cell[1][i]}};
       gone_over += std::max<std::int64_t>(pairs[i].last - pairs[i].first, 0);
     }
     ranges_.expect(gone_over);
@@ -167,13 +178,7 @@ int Integration<T>::blocks(std::int64_t first, std::int64_t end, T* own) const {
       }
       continue;
     }
-    for (std::int64_t j = 0; j < functions_; ++j) {
-      integrals_.with(j, [&](const auto& integral) {
-        for (int i = 0; i < count; ++i) {
-          result(j, first + i) = pairs[i].sign * ranges_.integrate(integral, j, T(0), pairs[i]);
-        }
-      });
-    }
+    integrate_pairs(integrals_, ranges_, pairs, count, &result(0, first), by_function_, by_pair_);
   }
   return status;
 }
@@ -210,6 +215,20 @@ int Integration<T>::run(const ThreaderTable* threading) {
                        });
 }
 
+// One pair alone, the shortest way.
+template <class T>
+void integrate_one_pair(const DfTask& task, const Request<T>& q, Kind kind, Search<T> (&search)[2]) {
+  const Integrals<T> integrals(task, kind, false);
+  const T limit[] = {q.limits[0][0], q.limits[1][0]};
+  std::int64_t cell[2];
+  for (const int side : {0, 1}) {
+    if (needs_scale(search[side].method)) search[side].scalar = search_scale(integrals.points());
+    cell[side] = find_cell(search[side], limit[side]);
+  }
+  const Pair<T> pair(integrals.pieces(), limit, cell);
+  integrate_pairs(integrals, LongRanges<T>(integrals), &pair, 1, q.r, 1, 1);
+}
+
 template <class T>
 int integrate(const DfTask* task, Request<T> q, const ThreaderTable* threading) {
   if (!is_task_of<T>(task)) return DfNoTask;
@@ -230,6 +249,8 @@ int integrate(const DfTask* task, Request<T> q, const ThreaderTable* threading) 
   if (!all_callbacks || !has_coefficients(kind)) {
     if (const DfStatus status = check_spline(*task, kind)) return status;
   }
+  const bool callbacks = q.callback[Left] || q.callback[Right] || q.callback[Inside] || q.search_callback;
+  if (q.count == 1 && !callbacks) return integrate_one_pair(*task, q, kind, search), DfOk;
   q.count = std::max<std::int64_t>(q.count, 0);
   return Integration<T>(*task, q, kind, search).run(threading);
 }
