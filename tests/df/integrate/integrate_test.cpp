@@ -326,6 +326,15 @@ TYPED_TEST(Integration, AsksCallbacksForTheirParts) {
   seen = {.status = 5};
   call = {.left = {T(first - 2), T(first)}, .right = {T(first), T(last)}, .left_cb = record<T>, .parameters = &seen};
   EXPECT_EQ(call.run(spline.task), 5);
+
+  // One that fails on a thread, for a part of the pairs.
+  call = {.left = std::vector<T>(1024, T(first)), .right = std::vector<T>(1024, T(last)), .threading = &test::threaded};
+  call.inside_cb = [](const int64_t*, const int64_t*, const T* from, const int64_t*, const T* to, T*, void*, void*) {
+    return *from == *to ? -6 : 0;
+  };
+  EXPECT_EQ(call.run(spline.task), DfOk);
+  call.left[300] = T(last);
+  EXPECT_EQ(call.run(spline.task), -6);
 }
 
 // A gap among sorted limits spoils its own pair alone.

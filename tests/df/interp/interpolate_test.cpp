@@ -113,6 +113,13 @@ TYPED_TEST(Interpolation, AgreesWithTheDefinition) {
                 }
               }
             }
+            if (order == 3 && type == DfTypeKnots) {  // the inner knots alone will do
+              Call<T> inner = call;
+              test::edit_array(spline.task, DfFieldInternalConditions, const_cast<T*>(&spline.ic[1]));
+              ASSERT_EQ(inner.run(spline.task), DfOk);
+              test::edit_array(spline.task, DfFieldInternalConditions, const_cast<T*>(&spline.ic[0]));
+              ASSERT_EQ(inner.r, call.r);
+            }
             if (call.request == DfRequestCells) {
               for (int i = 0; i < count; ++i) {
                 const T s = call.sites[i];
@@ -354,10 +361,12 @@ TYPED_TEST(Interpolation, TakesGridsSearchesAndOddRequests) {
   Seen seen;
   some.inside = record<T>, some.parameters = &seen;
   EXPECT_EQ(some.run(spline.task), DfOk);
+  seen.status = -4;  // of a callback on a thread
+  EXPECT_EQ(some.run(spline.task), -4);
   some.sites.resize(64000, 1);
   some.inside = nullptr;
   EXPECT_EQ(some.run(spline.task), DfOk);
-  EXPECT_EQ(runs, (std::vector<std::pair<int64_t, int64_t>>{{3, 1}, {3, 2}, {200, 2}}));
+  EXPECT_EQ(runs, (std::vector<std::pair<int64_t, int64_t>>{{3, 1}, {3, 2}, {3, 2}, {200, 2}}));
   const T step = (spline.x[19] - spline.x[0]) / 1999;
   EXPECT_NEAR(grid.r[1000], spline.at(T(1000) * step + spline.x[0], 0, 0), sizeof(T) == 8 ? 1e-12 : 1e-3);
 
