@@ -182,7 +182,7 @@ struct QuadraticIntegral : QuadraticPieces<T> {
     const T* c = this->piece(i);
     const T t = to - this->start(i);
     if (this->with_callbacks) return whole(sum, i, t);
-    // May differ in the last bit.
+    // The two may differ in the last bit.
     const T last = this->pieces.points().uniform ? t * third<T> * c[2] : c[2] * third<T> * t;
     return ((last + c[1] * T(0.5)) * t + c[0]) * t + sum;
   }

@@ -33,7 +33,7 @@ class LongRanges {
     stored_.store(store_.get(), std::memory_order_release);
   }
 
-  // Ranges on one piece are so short a work that a call would show.
+  // Inlined, since a call would take as long as a range on one piece.
   [[gnu::always_inline]] T integrate(const auto& integral, std::int64_t function, T sum, const Range<T>& range) const {
     const std::int64_t first = range.first, last = range.last;
     if (first >= last) return integral.between(sum, first, range.from, range.to);
