@@ -1,4 +1,5 @@
 // Complex sums, products and quotients: special values, reports, and rounding against exact arithmetic.
+#include <bit>
 #include <random>
 
 #include "support/vector_math.hpp"
@@ -77,6 +78,30 @@ TEST(ComplexProduct, SpecialValues) {
                // The product of the real parts lies just above the middle between two numbers.
                {1 + 0x1p-39, 0, 1 + 0x1p-14 + 0x1p-25, 1, 0x1.0004008002001p0, 1 + 0x1p-39}});
   CHECK(zMulByConj, {{1, 2, 3, 4, 11, 2}, {1e300, 1e300, 1e10, 1e10, inf, 0, over, over}, {-0.0, 0, 1, 0, 0, 0}});
+}
+
+// A NaN passes with its sign and digits.
+TEST(ComplexProduct, KeepsNans) {
+  const auto check = [](const char* name, auto& unit, auto& strided, auto nan) {
+    using T = decltype(nan);
+    const auto bits = [](T x) { return std::bit_cast<test::Bits<T>>(x); };
+    for (int slot = 0; slot < 3; ++slot) {
+      for (const T part : {nan, -nan}) {
+        const std::complex<T> a(1, 2), b(3, part);
+        std::complex<T> r[2];
+        unit[slot](1, &a, &b, &r[0]);
+        strided[slot](1, &a, 2, &b, 2, &r[1], 2);
+        for (const std::complex<T> z : r) {
+          EXPECT_TRUE(bits(z.real()) == bits(part) && bits(z.imag()) == bits(part))
+              << name << " " << test::level_name(slot) << b << z;
+        }
+      }
+    }
+  };
+#define CHECK_NANS(function, nan) \
+  check(#function, qor_zem_kernel_##function##_ttab, qor_zem_kernel_##function##I_ttab, nan)
+  CHECK_NANS(cMul, std::nanf("5")), CHECK_NANS(cMulByConj, std::nanf("5"));
+  CHECK_NANS(zMul, std::nan("5")), CHECK_NANS(zMulByConj, std::nan("5"));
 }
 
 TEST(ComplexQuotient, SpecialValues) {

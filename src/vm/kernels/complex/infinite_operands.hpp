@@ -38,9 +38,10 @@ std::complex<T> product_by_direction(std::complex<T> a, std::complex<T> b) {
   constexpr T infinity = std::numeric_limits<T>::infinity();
   if (is_infinite(a)) a = direction(a);
   if (is_infinite(b)) b = direction(b);
-  if (by_conj) b = std::conj(b);
-  return {(a.real() * b.real() - a.imag() * b.imag()) * infinity,
-          (a.real() * b.imag() + a.imag() * b.real()) * infinity};
+  // Neither formula negates a part, since a NaN keeps its sign.
+  const T x = a.real(), y = a.imag(), u = b.real(), v = b.imag();
+  if (by_conj) return {(x * u + y * v) * infinity, (y * u - x * v) * infinity};
+  return {(x * u - y * v) * infinity, (x * v + y * u) * infinity};
 }
 
 // a / b for operands that are not all finite, or for b = 0.
