@@ -1,4 +1,6 @@
 // Complex elementary functions: either part of a result against exact arithmetic, special values, and reports.
+#include <pmmintrin.h>
+
 #include <bit>
 #include <cerrno>
 #include <cfenv>
@@ -101,9 +103,10 @@ template <class T>
 void special(const char* name, void (*const* unit)(int, const std::complex<T>*, std::complex<T>*),
              void (*const* strided)(int, const std::complex<T>*, int, std::complex<T>*, int),
              std::initializer_list<Case> cases) {
-  const auto close = [](T r, double wanted) {
-    return test::same(r, T(wanted)) ||
-           (wanted != 0 && std::abs(r - T(wanted)) <= std::numeric_limits<T>::epsilon() * std::abs(T(wanted)));
+  const auto close = [](T r, T wanted) {
+    if (test::same(r, wanted)) return true;
+    return std::isfinite(wanted) && wanted != 0 &&
+           std::abs(r - wanted) <= std::numeric_limits<T>::epsilon() * std::abs(wanted);
   };
   for (const Case& c : cases) {
     const std::complex<T> a(T(c.x), T(c.y));
@@ -113,7 +116,7 @@ void special(const char* name, void (*const* unit)(int, const std::complex<T>*, 
         _zemClearErrStatus();
         errno = 0;
         contiguous ? unit[slot](1, &a, &r) : strided[slot](1, &a, 2, &r, 2);
-        EXPECT_TRUE(close(r.real(), c.re) && close(r.imag(), c.im))
+        EXPECT_TRUE(close(r.real(), T(c.re)) && close(r.imag(), T(c.im)))
             << name << " " << test::level_name(slot) << a << " is " << r << ", not " << c.re << ", " << c.im;
         EXPECT_EQ(_zemClearErrStatus(), c.status) << name << " " << test::level_name(slot) << a;
         EXPECT_TRUE(errno == 0 || c.status != ZEM_OK) << name << a;
@@ -144,8 +147,11 @@ TEST(ComplexFunctions, HyperbolicAndCircularSpecialValues) {
   SPECIAL_BOTH(Sin, {1, 1000, inf, inf, over}, {0, 1000, 0, inf}, {-0.0, 0, -0.0, 0});
   SPECIAL_BOTH(Tan, {0, 1000, 0, 1}, {1, 0, 1.5574077246549023, 0}, {inf, 1, qnan, qnan}, {1, inf, 0, 1});
   SPECIAL_C(Cos, {1, 100, inf, -inf, over}, {0, 100, inf, -0.0});
-  SPECIAL_Z(Cosh, {711, 1e-300, inf, 303631368.88649964, over}, {710, 0, 1.1169973830808557e308, 0});
-  SPECIAL_Z(Sin, {1e-310, 0, 1e-310, 0});
+  SPECIAL_Z(Cosh, {711, 1e-300, inf, 303631368.88649964, over}, {710, 0, 1.1169973830808557e308, 0},
+            {838, 1e-72, inf, 4.3425601156774065e291, over}, {-1440, 1e-45, inf, -inf, over});
+  SPECIAL_Z(Sinh, {-838.05, 1e-72, -inf, 4.5652079338867734e291, over});
+  SPECIAL_Z(Cos, {1e-72, 838, inf, -4.3425601156774065e291, over});
+  SPECIAL_Z(Sin, {1e-310, 0, 1e-310, 0}, {1e-72, 838, 4.3425601156774065e291, inf, over});
   SPECIAL_Z(Tan, {half, 0, 1.633123935319537e16, 0});
 }
 
@@ -155,7 +161,9 @@ TEST(ComplexFunctions, ExponentialSpecialValues) {
                {inf, inf, inf, qnan}, {-inf, inf, 0, 0}, {-inf, -inf, 0, -0.0}, {-inf, qnan, 0, 0}, {inf, 2, -inf, inf},
                {-inf, 2, -0.0, 0}, {0, qnan, qnan, qnan}, {qnan, 1, qnan, qnan}, {3000, 0, inf, 0});
   SPECIAL_C(Exp, {100, 1, inf, inf, over}, {100, 20000, inf, inf, over}, {100, 0, inf, 0});
-  SPECIAL_Z(Exp, {1000, 1e-320, inf, 1.970049181575233e114, over}, {0, 1e-310, 1, 1e-310});
+  SPECIAL_Z(Exp, {1000, 1e-320, inf, 1.970049181575233e114, over}, {0, 1e-310, 1, 1e-310},
+            {838, 1e-72, inf, 8.685120231354813e291, over}, {4.8e150, 3.5e-51, inf, inf, over},
+            {-730, 1, 4.9849988501267173e-318, 7.763673448902472e-318}, {-745, 1e-5, 5e-324, 0});
 }
 
 TEST(ComplexFunctions, InverseSpecialValues) {
@@ -278,16 +286,32 @@ TEST(ComplexFunctions, RoundToNearestWhateverTheCallerDoes) {
   TO_NEAREST(Exp), TO_NEAREST(Ln), TO_NEAREST(Log10), TO_NEAREST(Sqrt);
 }
 
-TEST(ComplexFunctions, StridedLogarithmAndRootFlushByMode) {
-  const std::complex<double> a(5e-324, 0);
+TEST(ComplexFunctions, SomeStridedFormsFlushByMode) {
+  const std::complex<double> a(5e-324, 0), low(-730, 1);
   std::complex<double> r;
   const test::FlushToZero flushing;
+  _zemzExpI(1, &low, 2, &r, 2);
+  EXPECT_EQ(r, std::complex<double>(0, 0));
+  _zemzExp(1, &low, &r);
+  EXPECT_EQ(r, std::complex<double>(4.984998850126717e-318, 7.763673448902472e-318));
   _zemzLnI(1, &a, 2, &r, 2);
   EXPECT_EQ(r, std::complex<double>(-test::inf, 0));
   _zemzSqrtI(1, &a, 2, &r, 2);
   EXPECT_EQ(r, std::complex<double>(0, 0));
   _zemzSqrt(1, &a, &r);
   EXPECT_EQ(r, std::complex<double>(0x1p-537, 0));
+}
+
+TEST(ComplexFunctions, OfFloatsFlushAsTheCallerDoes) {
+  const std::complex<float> a(1e-40f, 1);
+  std::complex<float> kept, flushed;
+  _zemcSinh(1, &a, &kept);
+  const unsigned before = _mm_getcsr();
+  _mm_setcsr(before | _MM_FLUSH_ZERO_ON | _MM_DENORMALS_ZERO_ON);
+  _zemcSinh(1, &a, &flushed);
+  _mm_setcsr(before);
+  EXPECT_GT(kept.real(), 0);
+  EXPECT_EQ(flushed.real(), 0);
 }
 
 // Other strided kernels enter the contiguous one through its table when all increments are 1.
@@ -316,13 +340,16 @@ TEST(ComplexFunctions, ReportOverflowsOfOrdinaryArguments) {
   // A power is reported by all four parts: never for a real exponent.
   _zemzPowx(5, a, {500, 1}, r);
   _zemzPowx(5, a, {500, 0}, r);
+  const std::complex<double> b[] = {{500, 1}, {600, 1}};
+  _zemzPow(2, a + 3, b, r);
   _zemSetErrorCallBack(old);
   const struct {
     int index;
     double arg1, arg1_im, arg2;
     const char* name;
   } wanted[] = {{1, 3000, 1, 3000, "vzExp"},  {4, 800, -1, 800, "vzExp"},     {1, 800, -1, 800, "vzExpI"},
-                {1, 3000, 1, 3000, "vzPowx"}, {3, -3000, 1, -3000, "vzPowx"}, {4, 800, -1, 800, "vzPowx"}};
+                {1, 3000, 1, 3000, "vzPowx"}, {3, -3000, 1, -3000, "vzPowx"}, {4, 800, -1, 800, "vzPowx"},
+                {0, -3000, 1, 500, "vzPow"},  {1, 800, -1, 600, "vzPow"}};
   ASSERT_EQ(reports.size(), std::size(wanted));
   for (std::size_t k = 0; k < reports.size(); ++k) {
     EXPECT_EQ(reports[k].status, ZEM_OVERFLOW);
@@ -337,10 +364,11 @@ TEST(ComplexFunctions, ReportOverflowsOfOrdinaryArguments) {
 TEST(ComplexFunctions, PowersComeFromExponentialAndLogarithm) {
   const std::complex<double> a[] = {{2, 0}, {0, 0}, {0, 1}, {3, 4}, {1, 2}},
                              b[] = {{10, 0}, {0, 0}, {0, 1}, {0.5, 0}, {2, -1}};
-  std::complex<double> r[5], one;
+  std::complex<double> r[5], strided[10], one;
   std::complex<float> c[5], narrow_a[5], narrow_b[5];
   std::copy(a, a + 5, narrow_a), std::copy(b, b + 5, narrow_b);
   _zemzPow(5, a, b, r);
+  _zemzPowI(5, a, 1, b, 1, strided, 2);
   _zemcPow(5, narrow_a, narrow_b, c);
   for (int k = 0; k < 5; ++k) {
     if (k == 1) {
@@ -350,6 +378,7 @@ TEST(ComplexFunctions, PowersComeFromExponentialAndLogarithm) {
     const std::complex<double> wanted = std::pow(a[k], b[k]);
     EXPECT_LE(std::abs(r[k] - wanted), 4e-15 * std::abs(wanted)) << a[k] << b[k] << r[k];
     EXPECT_LE(std::abs(std::complex<double>(c[k]) - wanted), 1e-7 * std::abs(wanted)) << a[k] << b[k] << c[k];
+    EXPECT_EQ(strided[2 * k], r[k]);
     _zemzPowx(1, a + k, b[k], &one);
     EXPECT_EQ(one, r[k]);
   }

@@ -109,8 +109,8 @@ struct Elementary : Accuracy<F> {
     const auto result =
         F::template of<Pair<Part>, complex::Range::far>(ordinary(unusual, a.re), ordinary(unusual, a.im));
     const auto round = [&](const Pair<Part>& part, Part before) {
-      const Part sum = rounded(part), more = part.high + part.low * (1 + error),
-                 less = part.high + part.low * (1 - error);
+      const Part sum = rounded(part) * result.growth, more = (part.high + part.low * (1 + error)) * result.growth,
+                 less = (part.high + part.low * (1 - error)) * result.growth;
       const auto unsure = ~(more == less) | unusual;
       const auto subnormal = (abs(ordinary(unsure, sum)) < std::numeric_limits<double>::min()) & (sum != 0.0);
       return select(flagged, select(unsure | subnormal, Part(std::numeric_limits<double>::quiet_NaN()), sum), before);

@@ -18,6 +18,7 @@ namespace qor::vm::complex {
 template <class R>
 struct Parts {
   R re, im;
+  VectorOf<R> growth = 1.0;  // a power of two by which both are to be multiplied once they are rounded
 };
 
 // Whether F has a form for large parts.
@@ -68,7 +69,7 @@ struct Cosh {
   QOR_INLINE static Parts<R> of(V x, V y) {
     const auto c = sine_cosine<R, range>(y);
     const auto h = hyperbolic<R, range>(x);
-    return {grown<range>(c.cosine * h.cosine, abs(x)), grown<range>(c.sine * h.sine, abs(x))};
+    return {c.cosine * h.cosine, c.sine * h.sine, growth<range>(abs(x))};
   }
   QOR_INLINE static auto outside(auto x, auto y) { return above(abs(x), 511) | above(abs(y), largest_near); }
 
@@ -92,7 +93,7 @@ struct Sinh {
   QOR_INLINE static Parts<R> of(V x, V y) {
     const auto c = sine_cosine<R, range>(y);
     const auto h = hyperbolic<R, range>(x);
-    return {grown<range>(c.cosine * h.sine, abs(x)), grown<range>(c.sine * h.cosine, abs(x))};
+    return {c.cosine * h.sine, c.sine * h.cosine, growth<range>(abs(x))};
   }
   QOR_INLINE static auto outside(auto x, auto y) { return Cosh::outside(x, y); }
 
@@ -109,15 +110,15 @@ struct Tanh {
   template <class R, Range range = Range::near, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
     const auto c = sine_cosine<R, range>(y);
-    const auto h = hyperbolic<R>(range == Range::near ? x : copysign(min(abs(x), high), x));
+    const auto h = hyperbolic<R>(range == Range::near ? x : copysign(min(abs(x), large), x));
     const R divisor = c.cosine * c.cosine + h.sine * h.sine;
     const R re = h.sine * h.cosine / divisor, im = c.sine * c.cosine / divisor;
     if constexpr (range == Range::near) return {re, im};
     // From 380 on no double is as small as the imaginary part. Between, `one` finds it.
     const V between = select(above(abs(x), 380), V(0.0), std::numeric_limits<double>::quiet_NaN());
-    return {re, im * select(above(abs(x), high), between, 1)};
+    return {re, im * select(above(abs(x), large), between, 1)};
   }
-  QOR_INLINE static auto outside(auto x, auto y) { return above(abs(x), high) | above(abs(y), largest_near); }
+  QOR_INLINE static auto outside(auto x, auto y) { return above(abs(x), large) | above(abs(y), largest_near); }
 
   template <class R>
   static Parts<R> one(R x, R y) {
@@ -140,7 +141,7 @@ struct Exp {
     const R power = half_power<R, range>(x) * 2.0;
     if (range == Range::near && !any(y != 0.0)) return {power, number<R>(leading(power) * y)};
     const auto c = sine_cosine<R, range>(y);
-    return {grown<range>(power * c.cosine, x), grown<range>(power * c.sine, x)};
+    return {power * c.cosine, power * c.sine, growth<range>(x)};
   }
   QOR_INLINE static auto outside(auto x, auto y) { return Cosh::outside(x, y); }
 
@@ -341,7 +342,7 @@ struct Turned {
   template <class R, Range range, class V>
   QOR_INLINE static Parts<R> of(V x, V y) requires has_far<F> {
     const Parts<R> f = F::template of<R, range>(-y, x);
-    return {f.im, -f.re};
+    return {f.im, -f.re, f.growth};
   }
   QOR_INLINE static auto outside(auto x, auto y) { return F::outside(y, x); }
 

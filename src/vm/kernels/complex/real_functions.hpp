@@ -72,26 +72,27 @@ QOR_INLINE HalfPowers<R> half_powers(VectorOf<R> x) {
   return {power(step, r + (even + odd)), power(-step, (even - odd) - r)};
 }
 
-// e^x / 2 for |x| < 512, or any x; NaN if that is below -511. From `high` on, where it may leave the range of a
-// double, it is 2^-512 of that, and `grown` makes up for this in the results.
-inline constexpr double high = 300;
+// e^x / 2 for |x| < 512, or any x. Beyond +-large it may leave the range of a double where its product with a small
+// sine doesn't. So there it lacks a factor, which is the `growth` of the results.
+inline constexpr double large = 300;
 template <class R, Range range>
 QOR_INLINE R half_power(VectorOf<R> x) {
   if constexpr (range == Range::near) {
     return half_powers<R>(x).up;
   } else {
-    constexpr double doublings = 0x1.62e42fefa39efp8, rest = 0x1.abc9e3b39803fp-47;  // 512 ln 2
-    const auto is_high = above(x, high);
-    const VectorOf<R> exponent = min(x, 800) - (as<double>(is_high) & doublings);
-    const R power = half_powers<R>(select(x > -511, exponent, std::numeric_limits<double>::quiet_NaN())).up;
-    return power - power * (as<double>(is_high) & rest);
+    using V = VectorOf<R>;
+    constexpr double last = 880;  // e^last overflows even times the smallest sine that comes here, 2^-240
+    const auto is_large = above(abs(x), large);
+    const auto if_large = [&](V size) QOR_INLINE_LAMBDA { return change_sign(as<double>(is_large) & size, x); };
+    // 540 ln 2 in two parts
+    const R power = half_powers<R>(copysign(min(abs(x), last), x) - if_large(0x1.764caa8ebe91ap8)).up;
+    return power - power * if_large(0x1.29977713b52a1p-46);
   }
 }
-template <Range range, class R>
-QOR_INLINE R grown(R result, VectorOf<R> x) {
-  if constexpr (range == Range::near) return result;
-  const R all = result * select(above(x, high), VectorOf<R>(0x1p512), 1);
-  return select(abs(leading(all)) == infinity<double>, number<R>(leading(all)), all);
+template <Range range, class V>
+QOR_INLINE V growth(V x) {
+  if constexpr (range == Range::near) return 1.0;
+  return select(x > large, V(0x1p540), select(x < -large, V(0x1p-540), 1));
 }
 
 template <class R>
@@ -102,10 +103,10 @@ template <class R, Range range = Range::near>
 QOR_INLINE Hyperbolic<R> hyperbolic(VectorOf<R> x) {
   using V = VectorOf<R>;
   if constexpr (range == Range::far) {
-    const auto is_high = above(abs(x), high);
-    const Hyperbolic<R> near = hyperbolic<R>(copysign(min(abs(x), high), x));
+    const auto is_large = above(abs(x), large);
+    const Hyperbolic<R> near = hyperbolic<R>(copysign(min(abs(x), large), x));
     const R power = half_power<R, range>(abs(x));
-    return {select(is_high, change_sign(power, x), near.sine), select(is_high, power, near.cosine)};
+    return {select(is_large, change_sign(power, x), near.sine), select(is_large, power, near.cosine)};
   }
   const V size = abs(x), z = size * size;
   const V rest = size * z * polynomial(z, 1 / 6., 1 / 120., 1 / 5040., 1 / 362880., 1 / 39916800., 1 / 6227020800.);
