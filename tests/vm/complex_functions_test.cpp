@@ -31,6 +31,11 @@ const Exact one{1, 0}, i{0, 1};
 Exact exp(const Exact& z) { return {exp(z.re) * cos(z.im), exp(z.re) * sin(z.im)}; }
 Exact cosh(const Exact& z) { return {cosh(z.re) * cos(z.im), sinh(z.re) * sin(z.im)}; }
 Exact sinh(const Exact& z) { return {sinh(z.re) * cos(z.im), cosh(z.re) * sin(z.im)}; }
+// Without the difference of huge numbers that sinh z / cosh z has.
+Exact tanh(const Exact& z) {
+  const Real s = sinh(z.re), c = cos(z.im), norm = c * c + s * s;
+  return {s * cosh(z.re) / norm, c * sin(z.im) / norm};
+}
 Exact ln(const Exact& z) { return {log(hypot(z.re, z.im)), atan2(z.im, z.re)}; }
 Exact sqrt(const Exact& z) {
   const Real large = sqrt((hypot(z.re, z.im) + abs(z.re)) / 2), small = abs(z.im) / (large * 2);
@@ -75,13 +80,13 @@ void accuracy(const std::string& name, void (*const* unit)(int, const std::compl
     accuracy("c" #F, qor_zem_kernel_c##F##_ttab, qor_zem_kernel_c##F##I_ttab, exact, scale); \
     accuracy("z" #F, qor_zem_kernel_z##F##_ttab, qor_zem_kernel_z##F##I_ttab, exact, scale); \
   }
-ACCURATE(Exp, 5, exp(z))
-ACCURATE(Cosh, 5, cosh(z))
-ACCURATE(Sinh, 5, sinh(z))
-ACCURATE(Tanh, 3, sinh(z) / cosh(z))
-ACCURATE(Cos, 5, cosh(i* z))
-ACCURATE(Sin, 5, sinh(i* z) / i)
-ACCURATE(Tan, 3, (sinh(i * z) / (i * cosh(i * z))))
+ACCURATE(Exp, 20, exp(z))
+ACCURATE(Cosh, 20, cosh(z))
+ACCURATE(Sinh, 20, sinh(z))
+ACCURATE(Tanh, 20, tanh(z))
+ACCURATE(Cos, 20, cosh(i* z))
+ACCURATE(Sin, 20, sinh(i* z) / i)
+ACCURATE(Tan, 20, tanh(i* z) / i)
 ACCURATE(Asinh, 10, asinh(z))
 ACCURATE(Atanh, 10, atanh(z))
 ACCURATE(Acosh, 10, acosh(z))

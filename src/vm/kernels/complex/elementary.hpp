@@ -68,24 +68,32 @@ int status_of(std::complex<T> r, Arguments... arguments) {
 template <class T>
 constexpr Sse exact_sums = sizeof(T) == 4 ? Sse::nearest : Sse::plain;
 
-// What F claims of either part of its results, and where that is attained: for most by arc sines and cosines of
-// doubles.
+// Where functions of complex doubles have their largest known errors: those that take a real cosine beside its zeros.
 template <class F>
-struct Accuracy {
-  static constexpr float ulp = 0.512f;
-  static constexpr double worst[] = {-0x1.2f6aa7df1d4ecp-2, -0x1.e8eebf78910a3p-8};
-};
+inline constexpr double worst_argument[] = {-0x1.2f6aa7df1d4ecp-2, -0x1.e8eebf78910a3p-8};
+inline constexpr double beside_zero = 46066.743875913933;
 template <>
-struct Accuracy<complex::Cos> {
-  static constexpr float ulp = 0.66f;
-  static constexpr double worst[] = {46066.743875913933, 0.5};  // beside a zero of the real cosine
-};
+inline constexpr double worst_argument<complex::Exp>[] = {0x1.2ec2543e5ab56p0, beside_zero};
+template <>
+inline constexpr double worst_argument<complex::Cosh>[] = {0x1.da0d66067f38cp0, beside_zero};
+template <>
+inline constexpr double worst_argument<complex::Sinh>[] = {0x1.9d9f7f60440dp-3, beside_zero};
+template <>
+inline constexpr double worst_argument<complex::Tanh>[] = {0x1.1ce57d508321cp-3, beside_zero};
+template <>
+inline constexpr double worst_argument<complex::Cos>[] = {beside_zero, 0x1.da0d66067f38cp0};
+template <>
+inline constexpr double worst_argument<complex::Sin>[] = {beside_zero, 0x1.9d9f7f60440dp-3};
+template <>
+inline constexpr double worst_argument<complex::Tan>[] = {beside_zero, 0x1.1ce57d508321cp-3};
 
 // A function F of complex/functions.hpp; it is reported if it says so.
 template <class T, class F, Sse sse = exact_sums<T>>
-struct Elementary : Accuracy<F> {
+struct Elementary {
   using In = std::complex<T>;
   using Out = In;
+  static constexpr float ulp = sizeof(T) == 4 ? 0.501f : complex::has_far<F> ? 0.76f : 0.512f;
+  static constexpr auto& worst = worst_argument<F>;
   static constexpr Environment environment = {X87::extended_precision, sse};
   static constexpr bool has_far = sizeof(T) == 8 && complex::has_far<F>;
   static constexpr int wide_registers = 2;
