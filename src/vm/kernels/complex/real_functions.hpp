@@ -25,11 +25,13 @@ QOR_INLINE SineCosine<R> sine_cosine(VectorOf<R> y) {
       return reduce_near(abs(y));
     } else {
       const auto large = above(abs(y), largest_near);
-      const auto any = reduce(y), near = reduce_near(min(abs(y), largest_near));
+      const auto near = reduce_near(min(abs(y), largest_near));
+      if (!any(large)) return near;
+      const auto far = reduce(y);
       // Next to a zero the reduction of large numbers has too few digits.
-      const V r = select(abs(any.r) < 0x1p-20, V(std::numeric_limits<double>::quiet_NaN()), any.r);
-      return decltype(near){select(large, any.step, near.step), select(large, r, near.r),
-                            select(large, any.low, near.low)};
+      const V r = select(abs(far.r) < 0x1p-20, V(std::numeric_limits<double>::quiet_NaN()), far.r);
+      return decltype(near){select(large, far.step, near.step), select(large, r, near.r),
+                            select(large, far.low, near.low)};
     }
   }();
   const auto value = [&](int quarters) QOR_INLINE_LAMBDA {
