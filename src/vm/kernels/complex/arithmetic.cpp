@@ -16,7 +16,7 @@ template <class T, bool subtract>
 struct Sum : FastSum<T, subtract> {
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     FastSum<T, subtract>::vector(a, b, r);
-    return not_finite(r.re) | not_finite(r.im);
+    return not_finite(r);
   }
   static int lane(std::complex<T> a, std::complex<T> b, std::complex<T>& r) {
     return is_infinite(r) && !is_infinite(a) && !is_infinite(b) ? ZEM_OVERFLOW : ZEM_OK;

@@ -42,11 +42,11 @@ QOR_INLINE auto round_into(auto& r, const complex::Parts<R>& result, M unusual) 
   if constexpr (is_pair<R>) {
     r.re = rounded(result.re);
     r.im = rounded(result.im);
-    return unusual | not_finite(r.re) | not_finite(r.im);
+    return unusual | not_finite(r);
   } else {
     r.re = narrow(result.re);
     r.im = narrow(result.im);
-    return narrow_mask(unusual) | not_finite(r.re) | not_finite(r.im);
+    return narrow_mask(unusual) | not_finite(r);
   }
 }
 
@@ -125,7 +125,7 @@ struct Elementary {
     };
     r.re = round(result.re, r.re);
     r.im = round(result.im, r.im);
-    return flagged & (not_finite(r.re) | not_finite(r.im));
+    return flagged & not_finite(r);
   }
 
   static auto lane(In a, Out& r) {

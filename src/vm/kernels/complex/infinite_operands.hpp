@@ -13,6 +13,13 @@ template <class T>
 bool is_finite(std::complex<T> a) {
   return std::isfinite(a.real()) && std::isfinite(a.imag());
 }
+// Lanes with a part that isn't finite.
+template <class T, int N>
+QOR_INLINE Vec<IntegerOf<T>, N> not_finite(const Vec<std::complex<T>, N>& a) {
+  constexpr std::int32_t largest =
+      std::int32_t(std::bit_cast<IntegerOf<T>>(std::numeric_limits<T>::max()) >> (8 * sizeof(T) - 32));
+  return as<IntegerOf<T>>(max(as<std::int32_t>(abs(a.re)), as<std::int32_t>(abs(a.im))) > largest);
+}
 template <class T>
 bool is_infinite(std::complex<T> a) {
   return std::isinf(a.real()) || std::isinf(a.imag());

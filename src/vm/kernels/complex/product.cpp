@@ -28,7 +28,7 @@ struct ProductFloat : ProductBase<float, by_conj, form> {
     const auto x = widen(a.re), y = widen(a.im), u = widen(b.re), v = widen(by_conj ? -b.im : b.im);
     r.re = narrow(x * u - y * v);
     r.im = narrow(x * v + y * u);
-    return not_finite(r.re) | not_finite(r.im);
+    return not_finite(r);
   }
   static int lane(Complex a, Complex b, Complex& r) {
     if (is_finite(a) && is_finite(b)) return ProductFloat::status(a, b, r);
@@ -55,8 +55,8 @@ struct ProductDouble : ProductBase<double, by_conj, form> {
     const Aligned<V> first(a.re, a.im), second(b.re, b.im);
     const V error = first.size * second.size * 0x1p-74;
     const auto round = [&](Pair<V> sum, V& part) {
-      // The 80-bit format adds three roundings.
-      return doubtful(sum, form == Form::contiguous ? abs(sum.high) * 0x1p-62 + error : error, part);
+      // The 80-bit format rounds twice.
+      return doubtful(sum, form == Form::contiguous ? abs(sum.high) * 0x1p-63 + error : error, part);
     };
     return (beyond(first.size) | beyond(second.size)) |
            (round(real_product(first, second, by_conj), r.re) | round(imaginary_product(first, second, by_conj), r.im));
@@ -80,7 +80,7 @@ struct ProductDouble : ProductBase<double, by_conj, form> {
       const V result = d.low + d.high;
       if constexpr (form == Form::contiguous) {
         const V rest = (d.high - result) + d.low;
-        flagged |= result + rest * (1 + 0x1p-8) != result;  // too close to the middle between two numbers
+        flagged |= result + rest * (1 + 0x1p-9) != result;  // too close to the middle between two numbers
       }
       return select(result == 0.0, d.plain, result);
     };

@@ -16,7 +16,7 @@ struct DivFloat : Kernel<std::complex<float>> {
     const auto inverse = 1.0 / (u * u + v * v);
     r.re = narrow((x * u + y * v) * inverse);
     r.im = narrow((y * u - x * v) * inverse);
-    return not_finite(r.re) | not_finite(r.im);
+    return not_finite(r);
   }
   static int lane(In a, In b, In& r) {
     if (!is_finite(a) || !is_finite(b) || (b.real() == 0 && b.imag() == 0)) {
@@ -30,8 +30,9 @@ struct DivFloat : Kernel<std::complex<float>> {
 template <Form form>
 struct DivDouble : Kernel<std::complex<double>> {
   static constexpr float ulp = 0.502f;
-  // Of the 80-bit format, in which seven steps are rounded.
-  static constexpr double extended_error = 0x1p-61;
+  // Of the 80-bit format: two roundings in the sum of products, one in the divisor's squares, one in their sum, one
+  // each in its inverse and in the quotient.
+  static constexpr double extended_error = 6 * 0x1p-64;
   static constexpr Environment environment =
       form == Form::contiguous ? Environment{X87::extended_precision, Sse::plain} : Environment{};
 
