@@ -160,7 +160,8 @@ TEST(ComplexArithmetic, RoundsContiguousResultsTwice) {
   }
 }
 
-// Subnormal parts and results count as zero where the thread's mode says so: in strided kernels and at EP.
+// Subnormal parts and results count as zero where the thread's mode says so: in strided kernels and at EP. Contiguous
+// floats follow the caller.
 TEST(ComplexArithmetic, FlushesByMode) {
   const test::FlushToZero flushing;
   const struct {
@@ -182,6 +183,11 @@ TEST(ComplexArithmetic, FlushesByMode) {
   std::complex<float> r;
   _zemcDivI(1, &a, 2, &b, 2, &r, 2);
   EXPECT_EQ(r, std::complex<float>(inf, inf));
+  const std::complex<float> one(1, 1), tiny(0x1p-140f, 0x1p-140f);
+  _zemcMul(1, &one, &tiny, &r);
+  EXPECT_EQ(r, std::complex<float>(0, 0x1p-139f));
+  _zemcDiv(1, &tiny, &one, &r);
+  EXPECT_EQ(r, std::complex<float>(0x1p-140f, 0));
 }
 
 struct PolarCase {
@@ -236,7 +242,8 @@ void rounds_well(const char* name, Kernel* const* table, auto exact) {
   };
   for (int i = 0; i < count; ++i) {
     a[i] = {part(), part()}, b[i] = {part(), part()};
-    if (i % 4 == 0) b[i] = std::complex<T>(a[i].imag() * (1 + T(0x1p-20)), a[i].real());  // parts nearly cancel
+    // Parts nearly cancel, in products or in those by the conjugate.
+    if (i % 4 == 0) b[i] = {a[i].imag() * (1 + T(0x1p-20)), i % 8 ? a[i].real() : -a[i].real()};
   }
   for (int slot = 0; slot < 3; ++slot) {
     const double allowed = test::claims(name).level[slot].ulp;
@@ -254,12 +261,15 @@ TEST(ComplexArithmetic, RoundsEveryPart) {
     const Real x(a.real()), y(a.imag()), u(b.real()), v(b.imag());
     return std::pair(x * u - y * v, y * u + x * v);
   };
+  const auto by_conj = [&](auto a, auto b) { return product(a, std::conj(b)); };
   const auto quotient = [](auto a, auto b) {
     const Real x(a.real()), y(a.imag()), u(b.real()), v(b.imag()), square = u * u + v * v;
     return std::pair((x * u + y * v) / square, (y * u - x * v) / square);
   };
   rounds_well<float>("cMul", qor_zem_kernel_cMul_ttab, product);
   rounds_well<double>("zMul", qor_zem_kernel_zMul_ttab, product);
+  rounds_well<float>("cMulByConj", qor_zem_kernel_cMulByConj_ttab, by_conj);
+  rounds_well<double>("zMulByConj", qor_zem_kernel_zMulByConj_ttab, by_conj);
   rounds_well<float>("cDiv", qor_zem_kernel_cDiv_ttab, quotient);
   rounds_well<double>("zDiv", qor_zem_kernel_zDiv_ttab, quotient);
 }
