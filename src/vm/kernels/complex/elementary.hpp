@@ -92,6 +92,7 @@ template <class T, class F, Sse sse = exact_sums<T>>
 struct Elementary {
   using In = std::complex<T>;
   using Out = In;
+  // of either part of a result
   static constexpr float ulp = sizeof(T) == 4 ? 0.501f : complex::has_far<F> ? 0.76f : 0.512f;
   static constexpr auto& worst = worst_argument<F>;
   static constexpr Environment environment = {X87::extended_precision, sse};

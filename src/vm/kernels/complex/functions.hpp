@@ -110,15 +110,15 @@ struct Tanh {
   template <class R, Range range = Range::near, class V>
   QOR_INLINE static Parts<R> of(V x, V y) {
     const auto c = sine_cosine<R, range>(y);
-    const auto h = hyperbolic<R>(range == Range::near ? x : copysign(min(abs(x), large), x));
+    const auto h = hyperbolic<R>(range == Range::near ? x : copysign(min(abs(x), large_exponent), x));
     const R divisor = c.cosine * c.cosine + h.sine * h.sine;
     const R re = h.sine * h.cosine / divisor, im = c.sine * c.cosine / divisor;
     if constexpr (range == Range::near) return {re, im};
     // From 380 on no double is as small as the imaginary part. Between, `one` finds it.
     const V between = select(above(abs(x), 380), V(0.0), std::numeric_limits<double>::quiet_NaN());
-    return {re, im * select(above(abs(x), large), between, 1)};
+    return {re, im * select(above(abs(x), large_exponent), between, 1)};
   }
-  QOR_INLINE static auto outside(auto x, auto y) { return above(abs(x), large) | above(abs(y), largest_near); }
+  QOR_INLINE static auto outside(auto x, auto y) { return above(abs(x), large_exponent) | above(abs(y), largest_near); }
 
   template <class R>
   static Parts<R> one(R x, R y) {

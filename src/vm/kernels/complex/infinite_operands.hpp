@@ -13,7 +13,7 @@ template <class T>
 bool is_finite(std::complex<T> a) {
   return std::isfinite(a.real()) && std::isfinite(a.imag());
 }
-// Lanes with a part that isn't finite.
+// Lanes with a part that isn't finite, by one comparison for both.
 template <class T, int N>
 QOR_INLINE Vec<IntegerOf<T>, N> not_finite(const Vec<std::complex<T>, N>& a) {
   constexpr std::int32_t largest =

@@ -74,9 +74,9 @@ QOR_INLINE HalfPowers<R> half_powers(VectorOf<R> x) {
   return {power(step, r + (even + odd)), power(-step, (even - odd) - r)};
 }
 
-// e^x / 2 for |x| < 512, or any x. Beyond +-large it may leave the range of a double where its product with a small
-// sine doesn't. So there it lacks a factor, which is the `growth` of the results.
-inline constexpr double large = 300;
+// e^x / 2 for |x| < 512, or any x. Beyond +-large_exponent it may leave the range of a double where its product with a
+// small sine doesn't. So there it lacks a factor, which is the `growth` of the results.
+inline constexpr double large_exponent = 300;
 template <class R, Range range>
 QOR_INLINE R half_power(VectorOf<R> x) {
   if constexpr (range == Range::near) {
@@ -84,7 +84,7 @@ QOR_INLINE R half_power(VectorOf<R> x) {
   } else {
     using V = VectorOf<R>;
     constexpr double last = 880;  // e^last overflows even times the smallest sine that comes here, 2^-240
-    const auto is_large = above(abs(x), large);
+    const auto is_large = above(abs(x), large_exponent);
     const auto if_large = [&](V size) QOR_INLINE_LAMBDA { return change_sign(as<double>(is_large) & size, x); };
     // 540 ln 2 in two parts
     const R power = half_powers<R>(copysign(min(abs(x), last), x) - if_large(0x1.764caa8ebe91ap8)).up;
@@ -94,7 +94,7 @@ QOR_INLINE R half_power(VectorOf<R> x) {
 template <Range range, class V>
 QOR_INLINE V growth(V x) {
   if constexpr (range == Range::near) return 1.0;
-  return select(x > large, V(0x1p540), select(x < -large, V(0x1p-540), 1));
+  return select(x > large_exponent, V(0x1p540), select(x < -large_exponent, V(0x1p-540), 1));
 }
 
 template <class R>
@@ -105,8 +105,8 @@ template <class R, Range range = Range::near>
 QOR_INLINE Hyperbolic<R> hyperbolic(VectorOf<R> x) {
   using V = VectorOf<R>;
   if constexpr (range == Range::far) {
-    const auto is_large = above(abs(x), large);
-    const Hyperbolic<R> near = hyperbolic<R>(copysign(min(abs(x), large), x));
+    const auto is_large = above(abs(x), large_exponent);
+    const Hyperbolic<R> near = hyperbolic<R>(copysign(min(abs(x), large_exponent), x));
     const R power = half_power<R, range>(abs(x));
     return {select(is_large, change_sign(power, x), near.sine), select(is_large, power, near.cosine)};
   }
