@@ -138,7 +138,8 @@ TEST(Bessel, SpecialValues) {
   const FlushToZero on;
   SPECIAL(sY0, {1e-40, -inf}, {-1e-40, -inf});
   SPECIAL(dY1, {1e-310, -inf});
-  SPECIAL(dJ1, {1e-310, 0.0}, {-3e-308, -0.0});
+  SPECIAL(dJ1, {1e-310, 0.0}, {-3e-308, -0.0}, {7e-307, 3.5e-307}, {-7e-307, -3.5e-307});
+  ORDER_CASES(dJn, {7e-307, 1, 3.5e-307}, {7e-307, -1, -3.5e-307});
 }
 
 TEST(Bessel, OrdersAreCutToIntegersAndMayBeNegative) {

@@ -15,7 +15,12 @@ struct J : Kernel<T, is_float<T> ? 2 : 4> {
   static constexpr int wide_registers = 2;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
-    r = of_size(x, [](auto size) QOR_INLINE_LAMBDA { return bessel_j_near<T, n>(min(size, bessel_far)); });
+    r = of_size(x, [](auto size) QOR_INLINE_LAMBDA {
+      const auto within = min(size, bessel_far);
+      if constexpr (n == 0 || is_float<T>) return bessel_j_near<T, n>(within);
+      // Of a tiny x the lower half would vanish where subnormal numbers count as zero. J1 never exceeds x/2.
+      return min(bessel_j_near<T, n>(max(within, 0x1p-900)), size * 0.5);
+    });
     return unusual(x);
   }
   QOR_INLINE static auto unusual(auto x) {
