@@ -71,15 +71,15 @@ void expect_cases(const char* name, Kernel* kernel, std::initializer_list<OrderC
 }  // namespace
 
 TEST(Bessel, OrdersZeroAndOneAreAccurateNextToTheirZerosToo) {
-  const Range near = {0, 38}, second = {0.1, 38}, tiny = {1e-30, 1e-3};
+  const Range near = {0, 38}, second = {0.1, 38}, low = {1e-3, 0.13}, tiny = {1e-30, 1e-3};
   ACCURACY(sJ0, j0(x), near);
   ACCURACY(dJ0, j0(x), near, {2.404825557695, 2.404825557696}, {36.917098353664, 36.917098353665});
   ACCURACY(sJ1, j1(x), near, {-38, 0}, tiny);
   ACCURACY(dJ1, j1(x), near, {-38, 0}, tiny, {35.33230755008, 35.33230755009}, {1e-300, 1e-290}, {2.3, 2.405});
-  ACCURACY(sY0, y0(x), second, tiny);
-  ACCURACY(dY0, y0(x), second, tiny, {0.89357696627, 0.89357696628}, {smallest, 1e-300});
-  ACCURACY(sY1, y1(x), second, tiny);
-  ACCURACY(dY1, y1(x), second, tiny, {2.197141326, 2.197141327}, {1e-307, 1e-300});
+  ACCURACY(sY0, y0(x), second, low, tiny);
+  ACCURACY(dY0, y0(x), second, low, tiny, {0.89357696627, 0.89357696628}, {smallest, 1e-300});
+  ACCURACY(sY1, y1(x), second, low, tiny);
+  ACCURACY(dY1, y1(x), second, low, tiny, {2.197141326, 2.197141327}, {1e-307, 1e-300});
 
   for (const Range far : {Range{37.9, 300}, Range{1e5, 2e5}, Range{1e8, 1e10}, Range{1e30, 1e38}}) {
     WAVE(sJ0, j0, far);
@@ -137,7 +137,7 @@ TEST(Bessel, SpecialValues) {
 
   const FlushToZero on;
   SPECIAL(sY0, {1e-40, -inf}, {-1e-40, -inf});
-  SPECIAL(dY1, {1e-310, -inf});
+  SPECIAL(dY1, {1e-310, -inf}, {1e-300, y1(Real(1e-300)).to<double>()});
   SPECIAL(dJ1, {1e-310, 0.0}, {-3e-308, -0.0}, {7e-307, 3.5e-307}, {-7e-307, -3.5e-307});
   ORDER_CASES(dJn, {7e-307, 1, 3.5e-307}, {7e-307, -1, -3.5e-307});
 }

@@ -108,13 +108,28 @@ std::array<double, cell_width<degree>> cell(Function f, const Real& from, const 
   return cell;
 }
 
-// A Bessel function up to 38 by cells around the multiples of 1/4. Those next to a zero have it as their centre.
-void wave_cells(const char* name, Function f, const std::vector<Real>& zeros) {
-  rows<double, cell_width<9>>(name, 153, [&](int j) {
-    const Real middle = Real(j) / 4, from = j == 0 ? middle : middle - 0.125;
-    const auto near = std::find_if(zeros.begin(), zeros.end(), [&](const Real& x) { return abs(x - middle) < 0.3; });
-    return cell<9>(f, from, middle + 0.125, near == zeros.end() ? middle : Real(near->to<double>()));
+// A Bessel function by cells up to 38. Those next to a zero have it as their centre.
+struct Cell {
+  Real from, middle, to;
+};
+void wave_cells(const char* name, Function f, const std::vector<Real>& zeros, int count, Cell place(int)) {
+  rows<double, cell_width<9>>(name, count, [&](int j) {
+    const auto [from, middle, to] = place(j);
+    const Real near = 2.4 * (to - middle);
+    const auto found = std::find_if(zeros.begin(), zeros.end(), [&](const Real& x) { return abs(x - middle) < near; });
+    return cell<9>(f, from, to, found == zeros.end() ? middle : Real(found->to<double>()));
   });
+}
+// Around the multiples of 1/4.
+Cell quarter(int j) {
+  const Real middle = Real(j) / 4;
+  return {j == 0 ? middle : middle - 0.125, middle, middle + 0.125};
+}
+// Around the numbers of five binary digits from 1/256 to 4, and then the multiples of 1/4.
+Cell finer_near_zero(int j) {
+  if (j > 160) return quarter(j - 144);
+  const Real unit = exp2(Real(j / 16 - 12)), middle = (16 + j % 16) * unit;
+  return {middle - unit / (j % 16 == 0 ? 4 : 2), middle, middle + unit / 2};
 }
 
 // Two tables: NAME, and NAME_begins with the ends of the pieces but the last, an even number of them.
@@ -133,34 +148,21 @@ std::vector<Piece> pieces_at(std::initializer_list<double> begins) {
   for (double x : begins) pieces.push_back({x});
   return pieces;
 }
-// Appends the pieces around zeros first to last of a Bessel function; they meet at the zeros of another.
-void append(std::vector<Piece>& pieces, int first, int last, Real zero(int), Real begin(int), int begin_offset) {
-  for (int k = first; k <= last; ++k) pieces.push_back({begin(k + begin_offset), zero(k)});
-}
-
 }  // namespace
 
 int main() {
-  std::vector<Real> zeros_j0, zeros_j1 = {0};
-  for (int k = 1; k <= 12; ++k) zeros_j0.push_back(zero_j0(k)), zeros_j1.push_back(zero_j1(k));
-  wave_cells("bessel_j0", j0, zeros_j0);
-  wave_cells("bessel_j1", j1, zeros_j1);
-
-  const Real end = 38.5;
-  std::vector<Piece> pieces = pieces_at({0.125, 0.21, 0.355, 0.6, 1.1, 1.9, 3.2});
-  pieces[3].zero = zero_y0(1);
-  pieces[6].zero = zero_y0(2);
-  append(pieces, 3, 13, zero_y0, zero_y1, -1);
-  by_pieces("bessel_y0", y0, pieces, end);
-
-  pieces = pieces_at({0.125, 0.21, 0.36, 0.61, 1.04, 1.77, 2.95, 4.7});
-  pieces[5].zero = zero_y1(1);
-  pieces[7].zero = zero_y1(2);
-  append(pieces, 3, 12, zero_y1, zero_y0, 0);
-  by_pieces("bessel_y1", y1, pieces, end);
+  std::vector<Real> zeros_j0, zeros_j1 = {0}, zeros_y0, zeros_y1;
+  for (int k = 1; k <= 12; ++k) {
+    zeros_j0.push_back(zero_j0(k)), zeros_j1.push_back(zero_j1(k));
+    zeros_y0.push_back(zero_y0(k)), zeros_y1.push_back(zero_y1(k));
+  }
+  wave_cells("bessel_j0", j0, zeros_j0, 153, quarter);
+  wave_cells("bessel_j1", j1, zeros_j1, 153, quarter);
+  wave_cells("bessel_y0", y0, zeros_y0, 297, finer_near_zero);
+  wave_cells("bessel_y1", y1, zeros_y1, 297, finer_near_zero);
 
   // exp(-x) I(x)
-  pieces = pieces_at({0, 0.5, 2, 4.5, 8, 13, 21, 36, 63, 110, 192, 336, 588});
+  std::vector<Piece> pieces = pieces_at({0, 0.5, 2, 4.5, 8, 13, 21, 36, 63, 110, 192, 336, 588});
   by_pieces("bessel_i0_scaled", scaled_i0, pieces, 1029);
   pieces[0].zero = 0;
   by_pieces("bessel_i1_scaled", scaled_i1, pieces, 1029);

@@ -2,6 +2,7 @@
 #pragma once
 #include <numbers>
 
+#include "vm/kernels/shared/precise_ln.hpp"
 #include "vm/kernels/shared/scalar_sincos.hpp"
 #include "vm/kernels/shared/turns.hpp"
 #include "vm/kernels/special/cells.hpp"
@@ -62,23 +63,28 @@ QOR_INLINE BesselPair<W> bessel_waves(double x, const LongSinCos& angle) {
   return {height * (p * t.cos - q * t.sin), height * (p * t.sin + q * t.cos)};
 }
 
+// 2/pi, and what it lacks.
+inline constexpr double two_over_pi = 2 / std::numbers::pi, two_over_pi_rest = -0x1.6b01ec5417056p-55;
+
 // sqrt(2/(pi x)) as a number of 26 digits and the rest.
 template <int N>
 QOR_INLINE Pair<Vec<double, N>> wave_height(Vec<double, N> x) {
-  constexpr double c = 2 / std::numbers::pi, c_rest = -0x1.6b01ec5417056p-55;
+  constexpr double c = two_over_pi;
   const auto high = head(sqrt(c / x)), square = high * high;
   // 1 - high^2 x/c
   const auto x_head = head(x), square_head = head(square);
   const auto missing =
-      (((c - x_head * square_head) - (x_head * (square - square_head) + (x - x_head) * square)) + c_rest) * (1 / c);
+      (((c - x_head * square_head) - (x_head * (square - square_head) + (x - x_head) * square)) + two_over_pi_rest) *
+      (1 / c);
   return {high, high * missing * (0.5 + missing * 0.375)};
 }
 
 // The same in vectors, for J or Y alone: the cosine is that of x less so many eighths of a turn. It and the height keep
-// digits beyond a double's, since their product would add two rounding errors.
+// digits beyond a double's, since their product would add two rounding errors. Lanes out of range hold anything.
 template <class T, int n, int N>
-QOR_INLINE Vec<double, N> bessel_wave(Vec<double, N> x, int eighths) {
+QOR_INLINE Vec<double, N> bessel_wave(Vec<double, N> lanes, int eighths) {
   using V = Vec<double, N>;
+  const V x = min(max(lanes, bessel_far), std::numeric_limits<double>::max());
   StepAngle<double, N> angle = reduce_near(x);
   if (const auto far = above(x, near_turns); any(far)) {
     const auto reduced = reduce(x);
@@ -89,7 +95,7 @@ QOR_INLINE Vec<double, N> bessel_wave(Vec<double, N> x, int eighths) {
   const V s = 1.0 / x, w = s * s, p = w * series(hankel<n>.p, w), q = s * series(hankel<n>.q, w);
   const auto cosine = sine_terms(angle, 1);
   const V beside = p * Steps<double>::alone(cosine) - q * Steps<double>::alone(sine_terms(angle));
-  if constexpr (sizeof(T) == 4) return sqrt(2 / std::numbers::pi * s) * (Steps<double>::alone(cosine) + beside);
+  if constexpr (sizeof(T) == 4) return sqrt(two_over_pi * s) * (Steps<double>::alone(cosine) + beside);
 
   const V rest =
       ((cosine.even + (cosine.error_rest + (cosine.cosine * cosine.odd + cosine.linear))) + cosine.error_head) + beside;
@@ -158,11 +164,14 @@ template <int n>
 inline constexpr auto& bessel_j_cells = tables::bessel_j0;
 template <>
 inline constexpr auto& bessel_j_cells<1> = tables::bessel_j1;
+template <int N>
+QOR_INLINE Vec<std::int64_t, N> nearest_quarter(Vec<double, N> x) {
+  constexpr double quarters = integer_shifter<double> / 4;
+  return as<std::int64_t>(x + quarters) - std::bit_cast<std::int64_t>(quarters);
+}
 template <class T, int n, int N>
 QOR_INLINE Vec<double, N> bessel_j_near(Vec<double, N> x) {
-  constexpr double quarters = integer_shifter<double> / 4;
-  const auto cell = as<std::int64_t>(x + quarters) - std::bit_cast<std::int64_t>(quarters);
-  return by_cells<T, 1>(bessel_j_cells<n>, cell, x);
+  return by_cells<T, 1>(bessel_j_cells<n>, nearest_quarter(x), x);
 }
 template <int n, class W>
 QOR_INLINE W bessel_j_near(double x) {
@@ -170,31 +179,77 @@ QOR_INLINE W bessel_j_near(double x) {
   return row_value<2>(row, x - row[0], W(x) - row[0]);
 }
 
-// For 0 < x < 1/8, with L = ln(x/2) + Euler's constant and H_k = 1 + 1/2 + ... + 1/k:
-//   Y = (2 L J - sum (-1)^k (H_k + H_(k+n)) (x/2)^(2k+n)/(k! (k+n)!))/pi, less 2/(pi x) for n = 1
-// These are the coefficients of the sum in powers of x^2.
+// Y from here to bessel_far likewise, but below 4 by cells around the numbers of five binary digits.
+inline constexpr double bessel_y_begin = 0x1p-8;
 template <int n>
-struct YSeries {
-  double c[6];
+inline constexpr auto& bessel_y_cells = tables::bessel_y0;
+template <>
+inline constexpr auto& bessel_y_cells<1> = tables::bessel_y1;
+template <int N>
+QOR_INLINE Vec<std::int64_t, N> bessel_y_cell(Vec<double, N> x) {
+  constexpr std::int64_t begin = std::bit_cast<std::int64_t>(bessel_y_begin), half = std::int64_t(1) << 47;
+  return select(x < 4, (as<std::int64_t>(x) - (begin - half)) >> 48, nearest_quarter(x) + 144);
+}
+template <class T, int n, int N>
+QOR_INLINE Vec<double, N> bessel_y_near(Vec<double, N> x) {
+  return by_cells<T, 1>(bessel_y_cells<n>, bessel_y_cell(x), x);
+}
+template <int n, class W>
+QOR_INLINE W bessel_y_near(double x) {
+  const auto& row = bessel_y_cells<n>[bessel_y_cell(Vec<double>(x)).v[0][0]];
+  return row_value<2>(row, x - row[0], W(x) - row[0]);
+}
 
-  constexpr YSeries() : c() {
-    double factor = -1 / std::numbers::pi / (1 + n), harmonic = 0, further = n;
-    for (int k = 0; k < 6; ++k) {
-      c[k] = factor * (harmonic + further);
+// For 0 < x < bessel_y_begin, with L = ln(x/2) + Euler's constant and H_k = 1 + 1/2 + ... + 1/k:
+//   J = sum (-1)^k (x/2)^(2k+n)/(k! (k+n)!)
+//   Y = (2 L J - sum (-1)^k (H_k + H_(k+n)) (x/2)^(2k+n)/(k! (k+n)!))/pi, less 2/(pi x) for n = 1
+// These are the coefficients of x^2, x^4, ... in J/(x/2)^n, and of 1, x^2, ... in what Y/x^n has beside L J.
+template <int n>
+struct OriginSeries {
+  static constexpr int terms = 4;
+  double j[terms - 1], y[terms];
+
+  constexpr OriginSeries() : j(), y() {
+    double factor = 1, harmonic = 0, further = n;
+    for (int k = 0; k < terms; ++k) {
+      if (k > 0) j[k - 1] = factor;
+      y[k] = -factor / std::numbers::pi / (1 + n) * (harmonic + further);
       harmonic += 1. / (k + 1), further += 1. / (k + 1 + n);
       factor /= -4. * (k + 1) * (k + 1 + n);
     }
   }
 };
 template <int n>
-inline constexpr YSeries<n> y_series{};
+inline constexpr OriginSeries<n> origin_series{};
 
 template <int n, class W>
 W bessel_y_origin(double x) {
-  constexpr W two_over_pi = 2 / std::numbers::pi_v<W>, constant = std::numbers::egamma_v<W> - std::numbers::ln2_v<W>;
+  constexpr W c = 2 / std::numbers::pi_v<W>, constant = std::numbers::egamma_v<W> - std::numbers::ln2_v<W>;
   const W product = (ln_positive<W>(x) + constant) * bessel_j_near<n, W>(x);
-  const double rest = series(y_series<n>.c, x * x);
-  return n == 0 ? two_over_pi * product + rest : two_over_pi * (product - 1 / W(x)) + x * rest;
+  const double rest = series(origin_series<n>.y, x * x);
+  return n == 0 ? c * product + rest : c * (product - 1 / W(x)) + x * rest;
+}
+// The same in vectors. Of still smaller numbers, the lower half may vanish.
+inline constexpr double bessel_y_smallest = 0x1p-960;
+template <int n, int N>
+QOR_INLINE Vec<double, N> bessel_y_origin(Vec<double, N> lanes) {
+  using V = Vec<double, N>;
+  constexpr double c = two_over_pi, c_head = 0x1.45f3068p-1, c_tail = (c - c_head) + two_over_pi_rest;
+  const V x = min(max(lanes, bessel_y_smallest), bessel_y_begin);
+  // Smaller squares don't count, and could raise an underflow's flag.
+  const V z = max(x, 0x1p-60), w = z * z;
+  const V bend = w * series(origin_series<n>.j, w), rest = series(origin_series<n>.y, w);
+  // Euler's constant less ln 2, with a high part of as many binary places as the logarithm's.
+  const auto [log, log_rest] = ln_in_parts(x);
+  const V l = log - 0x1.dadb014542p-4, l_rest = log_rest + 0x1.4df907da8be9p-48, l_sum = l + l_rest;
+  const V x_head = head(x), l_head = head(l);
+  if constexpr (n == 0)
+    return l_head * c_head + (((l - l_head) * c_head + l * c_tail) + ((l_rest + l_sum * bend) * c + rest));
+
+  // c/x and what it lacks, times x.
+  const V quotient = c / x, q_head = head(quotient);
+  const V lacking = ((c - q_head * x_head) - (q_head * (x - x_head) + (quotient - q_head) * x)) + two_over_pi_rest;
+  return (z * ((l_sum + l_sum * bend) * (c / 2) + rest) - lacking * quotient * (1 / c)) - quotient;
 }
 
 template <int n, class W>
@@ -205,11 +260,7 @@ QOR_INLINE W bessel_j(double x, const LongSinCos& angle) {
 template <int n, class W>
 QOR_INLINE W bessel_y(double x, const LongSinCos& angle) {
   if (x >= bessel_far) return bessel_waves<n, W>(x, angle).y;
-  if (x < 0.125) return bessel_y_origin<n, W>(x);
-  if constexpr (n == 0)
-    return by_pieces<W>(tables::bessel_y0_begins, tables::bessel_y0, x);
-  else
-    return by_pieces<W>(tables::bessel_y1_begins, tables::bessel_y1, x);
+  return x < bessel_y_begin ? bessel_y_origin<n, W>(x) : bessel_y_near<n, W>(x);
 }
 
 }  // namespace qor::vm

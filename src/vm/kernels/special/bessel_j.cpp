@@ -29,9 +29,7 @@ struct J : Kernel<T, is_float<T> ? 2 : 4> {
     return far;
   }
   static auto wide(auto flagged, auto x, auto& r) {
-    const auto far = of_size(x, [](auto size) {
-      return bessel_wave<T, n>(min(max(size, bessel_far), std::numeric_limits<double>::max()), 2 * n + 1);
-    });
+    const auto far = of_size(x, [](auto size) QOR_INLINE_LAMBDA { return bessel_wave<T, n>(size, 2 * n + 1); });
     r = select(flagged, far, r);
     if constexpr (is_float<T> && n == 1) return not_finite(x) | is_smallest(x);
     return not_finite(x);
@@ -48,24 +46,10 @@ struct J : Kernel<T, is_float<T> ? 2 : 4> {
 
   // J0 is even, J1 odd.
   QOR_INLINE static auto of_size(auto x, auto j) {
-    const auto signed_as_x = [=](auto r) QOR_INLINE_LAMBDA { return n == 1 ? r ^ sign_of(x) : r; };
-    if constexpr (is_float<T>)
-      return signed_as_x(narrow(j(widen(abs(x)))));
-    else
-      return signed_as_x(j(abs(x)));
+    const auto r = in_double(abs(x), j);
+    return n == 1 ? r ^ sign_of(x) : r;
   }
 };
-
-// One element that is a number, for the orders 0 and 1 of Jn.
-template <int n, class T>
-T one_j(T x) {
-  Vec<T> r;
-  auto left = J<T, n>::vector(Vec<T>(x), r);
-  if (any(left)) left = J<T, n>::wide(left, Vec<T>(x), r);
-  T result = r.v[0][0];
-  if (any(left)) J<T, n>::lane(x, result);
-  return result;
-}
 
 // J of order n >= 2 for x > 0.
 template <class W>
@@ -112,9 +96,9 @@ struct Jn : ExtendedPrecision, Kernel<T> {
       r = opposite && !is_float<T> ? -T(0) : T(0);
     } else {
       if (order.size == 0)
-        r = one_j<0>(size);
+        r = alone<J<T, 0>>(size);
       else if (order.size == 1)
-        r = one_j<1>(size);
+        r = alone<J<T, 1>>(size);
       else
         r = size == 0 ? 0 : T(higher_j<Working<T>>(order.size, size));
       if (opposite) r = -r;

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <limits>
 
+#include "vm/frame/lanes.hpp"
+
 namespace qor::vm {
 
 // Cut off toward zero. What no 32-bit integer holds, and a NaN, becomes -2^31.
@@ -20,6 +22,17 @@ struct BesselOrder {
   }
   bool odd() const { return size % 2 != 0; }
 };
+
+// One element that is a number by the kernel of order 0 or 1.
+template <class K, class T>
+T alone(T x) {
+  Vec<T> r;
+  auto left = K::vector(Vec<T>(x), r);
+  if (any(left)) left = K::wide(left, Vec<T>(x), r);
+  T result = r.v[0][0];
+  if (any(left)) K::lane(x, result);
+  return result;
+}
 
 // Whether x is so far below n that J_n(x) is too small for the result and -Y_n(x) too large: with x = n/cosh a they go
 // like exp(-n (a - tanh a)) and exp(n (a - tanh a)).

@@ -19,12 +19,30 @@ bool special_y(T x, T& r) {
 }
 
 template <class T, int n>
-struct Y : ExtendedPrecision, Kernel<T> {
+struct Y : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.7;
-  static constexpr double worst = n == 0 ? 0x1.4d9da0870b3ffp-1 : 0x1.46c6e73460af8p+3;
+  static constexpr double worst = n == 0 ? 0x1.165e9aeed221bp+2 : 0x1.0bd59c8d7763ep+1;
+  static constexpr int wide_registers = 2;
 
+  QOR_INLINE static auto unusual(auto x) { return outside(x, T(bessel_y_begin), T(bessel_far)); }
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    const auto near = [](auto x)
+                          QOR_INLINE_LAMBDA { return bessel_y_near<T, n>(min(max(x, bessel_y_begin), bessel_far)); };
+    r = in_double(x, near);
+    return unusual(x);
+  }
+  static auto wide(auto flagged, auto x, auto& r) {
+    constexpr T smallest = std::max(std::numeric_limits<T>::min(), T(bessel_y_smallest));
+    const auto left = outside(x, smallest, infinity<T>);
+    const auto far = flagged & (x >= T(bessel_far)), low = flagged & ~far;
+    if (any(far))
+      r = select(far, in_double(x, [](auto x) QOR_INLINE_LAMBDA { return bessel_wave<T, n>(x, 2 * n + 3); }), r);
+    if (any(low & ~left))
+      r = select(low, in_double(x, [](auto x) QOR_INLINE_LAMBDA { return bessel_y_origin<n>(x); }), r);
+    return left;
+  }
   static void lane(T x, T& r) {
-    if (!special_y(x, r)) r = T(bessel_y<n, Working<T>>(x, far_angle(x)));
+    if (!special_y(x, r)) r = T(bessel_y_origin<n, Working<T>>(x));
   }
 };
 
@@ -52,9 +70,9 @@ struct Yn : ExtendedPrecision, Kernel<T> {
       return;
     }
     if (order.size == 0)
-      Y<T, 0>::lane(x, r);
+      r = alone<Y<T, 0>>(x);
     else if (order.size == 1)
-      Y<T, 1>::lane(x, r);
+      r = alone<Y<T, 1>>(x);
     else
       r = T(higher_y<Working<T>>(order.size, x));
     if (opposite) r = -r;
