@@ -90,8 +90,8 @@ std::array<double, piece_width> piece(Function f, const Real& from, const Real& 
 // are exact. Where c is a zero, rounded, the tiny f(c) leaves the first place to the slope and stands in the low part.
 template <int degree>
 constexpr int cell_width = width<degree, 2>;
-template <int degree>
-std::array<double, cell_width<degree>> cell(Function f, const Real& from, const Real& to, const Real& centre) {
+template <int degree, class F>
+std::array<double, cell_width<degree>> cell(F f, const Real& from, const Real& to, const Real& centre) {
   const Real value = f(centre);
   std::vector<Real> p;
   const bool at_zero = abs(value) < exp2(Real(-40));
@@ -172,12 +172,20 @@ int main() {
   for (double x = 0.125; x < 760; x *= 1.75) pieces.push_back({x});
   by_pieces("expint1_scaled", scaled_expint1, pieces, 967);
 
-  // ln Gamma from 1/16 to 2^20, in cells around the numbers of four binary digits; two of them are its zeros.
-  rows<double, cell_width<11>>("log_gamma", 8 * 24 + 1, [](int j) {
-    const Real unit = exp2(Real(j / 8 - 7)), centre = (8 + j % 8) * unit;
-    return cell<11>(lgamma, centre - unit / (j % 8 == 0 ? 4 : 2), centre + unit / 2, centre);
+  // ln Gamma from 1/16 to 2^20, in cells around the numbers of four binary digits; two of them are its zeros. Then
+  // -ln|Gamma(-x) s| from 0 to 14, in cells around the multiples of 1/16 that lie s from an integer.
+  constexpr int upper = 8 * 24 + 1, lower = 16 * 14 + 1;
+  rows<double, cell_width<11>>("log_gamma", upper + lower, [](int j) {
+    if (j < upper) {
+      const Real unit = exp2(Real(j / 8 - 7)), centre = (8 + j % 8) * unit;
+      return cell<11>([](const Real& x) { return lgamma(x); }, centre - unit / (j % 8 == 0 ? 4 : 2), centre + unit / 2,
+                      centre);
+    }
+    const Real centre = Real(j - upper) / 16, integer = round_even(centre);
+    const auto f = [&](const Real& x) { return x == integer ? lgamma(1 + x) : -(lgamma(-x) + log(abs(x - integer))); };
+    // A little longer on one side, so that no Chebyshev point is the centre.
+    return cell<11>(f, j == upper ? centre : centre - 1. / 32, centre + 1. / 31, centre);
   });
-
   // Gamma(b) as high and low part, and Gamma(b)/Gamma(b + s) for |s| <= 1/4, where b = 2, 2.5, 10, 10.5, 18, ...
   rows<double, width<17, 6>>("gamma_bases", 44, [](int j) {
     const Real b = Real(8 * (j / 2) + 2) + Real(j % 2) / 2, gamma = tgamma(b), high = gamma.to<double>();

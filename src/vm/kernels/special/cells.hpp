@@ -36,15 +36,17 @@ QOR_INLINE Vec<double, N> bend(const double (&rows)[cells][width], Vec<std::int6
   return even + z * odd;
 }
 
-// The function at x, for results of type T. Rounding errors of the first `exact` products and sums are made good: one,
-// or two where the function bends so much beside a zero that those of the second show.
-template <class T, int exact, std::size_t cells, std::size_t width, int N>
-QOR_INLINE Vec<double, N> by_cells(const double (&rows)[cells][width], Vec<std::int64_t, N> cell, Vec<double, N> x) {
+// The function at x as a number and what it lacks. Rounding errors of the first `exact` products and sums are made
+// good: none for floats, otherwise one, or two where the function bends so much beside a zero that those of the second
+// show.
+template <int exact, std::size_t cells, std::size_t width, int N>
+QOR_INLINE Pair<Vec<double, N>> parts_by_cells(const double (&rows)[cells][width], Vec<std::int64_t, N> cell,
+                                               Vec<double, N> x) {
   using V = Vec<double, N>;
   const V z = x - gather(rows, cell, 0), c2 = bend(rows, cell, z);
   const auto [c0, c0_rest] = gather_pairs(rows, cell, 2);
   const auto [c1, c1_rest] = gather_pairs(rows, cell, 4);
-  if constexpr (sizeof(T) == 4) return c0 + (c0_rest + z * (c1 + (c1_rest + z * c2)));
+  if constexpr (exact == 0) return {c0, c0_rest + z * (c1 + (c1_rest + z * c2))};
 
   // z (high + low), for a `high` with half of the digits.
   const V z_head = head(z), z_tail = z - z_head;
@@ -59,7 +61,13 @@ QOR_INLINE Vec<double, N> by_cells(const double (&rows)[cells][width], Vec<std::
     slope = head(sum.high + rest), slope_rest = (sum.high - slope) + rest;
   }
   const Pair<V> rise = times_z(slope, slope_rest), sum = ordered_sum(c0, rise.high);
-  return sum.high + (sum.low + (c0_rest + rise.low));
+  return {sum.high, sum.low + (c0_rest + rise.low)};
+}
+// The same in one number, for results of type T.
+template <class T, int exact, std::size_t cells, std::size_t width, int N>
+QOR_INLINE Vec<double, N> by_cells(const double (&rows)[cells][width], Vec<std::int64_t, N> cell, Vec<double, N> x) {
+  const auto [high, low] = parts_by_cells<(sizeof(T) == 4 ? 0 : exact)>(rows, cell, x);
+  return high + low;
 }
 
 }  // namespace qor::vm

@@ -2,66 +2,32 @@
 #include "vm/kernels/shared/precise_ln.hpp"
 #include "vm/kernels/special/cells.hpp"
 #include "vm/kernels/special/ext_log.hpp"
-#include "vm/kernels/special/gamma.hpp"
 
 namespace qor::vm {
 namespace {
 
-// ln x for x > 0 of any size, a double or a W.
-template <class W, class X>
-W natural_log(X x) {
-  const double near = double(x);
-  if constexpr (sizeof(W) > 8) {
-    if (near < std::numeric_limits<double>::min()) {
-      const W exact = x;
-      W result;
-      return *zem_ext_log(&result, &exact);
-    }
-  }
-  if constexpr (sizeof(X) == 8) return ln_positive<W>(near);
-  return ln_positive<W>(near) + double(x - near) / near;
-}
-
 // The cell of x in [1/16, 2^20): x rounded to four binary digits.
 constexpr double cells_begin = 0x1p-4, cells_end = 0x1p20;
-QOR_INLINE auto cell_of(auto bits) {
-  return (bits - (std::bit_cast<std::int64_t>(cells_begin) - (std::int64_t(1) << 48))) >> 49;
+QOR_INLINE auto cell_of(auto x) {
+  return (as<std::int64_t>(x) - (std::bit_cast<std::int64_t>(cells_begin) - (std::int64_t(1) << 48))) >> 49;
 }
 
-// For x >= 1/16, a double or a W. Stirling's series behind the cells.
-template <class W, class X>
-W log_gamma_upper(X x) {
-  const double near = double(x);
-  if (near < cells_end) {
-    const auto& row = tables::log_gamma[cell_of(std::bit_cast<std::int64_t>(near))];
-    return row_value<2>(row, double(x - row[0]), W(x) - row[0]);
-  }
-  const double s = 1 / near;
-  constexpr W half_log_two_pi = 0.918938533204672741780329736405617639861L;
-  return ((x - W(0.5)) * natural_log<W>(x) - x) + (half_log_two_pi + s * (1 / 12. - s * s / 360));
-}
-
-// For x that is no pole, and that vectors leave: negative, subnormal or beside the overflow.
-template <class W>
-W log_gamma(double x) {
-  if (x >= cells_begin) return log_gamma_upper<W>(x);
-  // Subnormal. Not x > 0, which such a number may fail.
-  if (!std::signbit(x)) return -natural_log<W>(x);
-  if (x < -17) return -natural_log<W>(sine_over_pi<W>(x)) - log_gamma_upper<W>(1 - W(x));
-
-  const auto [above, below] = gamma<W>(x);
-  const W result = -natural_log<W>(std::fabs(below / above));
-  // Next to a zero of the logarithm the quotient has too few digits.
-  if (std::fabs(result) > (sizeof(W) == 8 ? 0x1p-20 : 0x1p-6)) return result;
-  int sign;
-  return lgammal_r(x, &sign);
+// Stirling's series for x >= 2^20, (x - 1/2)(ln x - 1) + (ln(2 pi) - 1)/2 + 1/(12 x). The first product needs all its
+// digits.
+template <int N>
+QOR_INLINE Pair<Vec<double, N>> log_gamma_stirling(Vec<double, N> x, Pair<Vec<double, N>> log) {
+  using V = Vec<double, N>;
+  const V x_head = head(x), x_tail = x - x_head;
+  const V factor = log.high - 1.0, factor_head = head(factor), factor_rest = (factor - factor_head) + log.low;
+  const V more = 0.41893853320467274 + (1 / 12.) / x - 0.5 * (factor + log.low);
+  return {x_head * factor_head, (x * factor_rest + x_tail * factor_head) + more};
 }
 
 // For normal x < 1/16 and for x in [2^20, 2^1014).
 template <int N>
 QOR_INLINE Vec<double, N> log_gamma_beside_cells(Vec<double, N> x) {
   using V = Vec<double, N>;
-  const auto [log, log_rest] = ln_in_parts(x);
+  const auto log = ln_in_parts(x);
   const auto small = x < cells_begin;
   V result = 0.0;
   if (any(small)) {
@@ -71,48 +37,91 @@ QOR_INLINE Vec<double, N> log_gamma_beside_cells(Vec<double, N> x) {
     const V p = polynomial(z, -0.57721566490153253, 0.82246703342393324, -0.40068563434651383, 0.27058080406060653,
                            -0.20738528097412104, 0.16954706242954679, -0.14381529878340865, 0.12219571750102914,
                            -0.084761942048864905);
-    result = (z * p - log_rest) - log;
+    result = (z * p - log.low) - log.high;
   }
   if (any(~small)) {
-    // Stirling's series is (x - 1/2)(ln x - 1) + (ln(2 pi) - 1)/2 + 1/(12 x), whose first product needs all its digits.
-    const V z = max(x, cells_end), z_head = head(z), z_tail = z - z_head;
-    const V factor = log - 1.0, factor_head = head(factor), factor_rest = (factor - factor_head) + log_rest;
-    const V more = 0.41893853320467274 + (1 / 12.) / z - 0.5 * (factor + log_rest);
-    const V large = z_head * factor_head + ((z * factor_rest + z_tail * factor_head) + more);
-    result = select(small, result, large);
+    const auto [high, low] = log_gamma_stirling(max(x, cells_end), log);
+    result = select(small, result, high + low);
   }
   return result;
+}
+
+// For -x, where x > 0 lies s from an integer: -(g(x) + ln f) with
+//   g(x) = -ln|Gamma(-x) s|    f = |s|                       below 14
+//   g(x) = ln Gamma(x)         f = x |sin(pi s)|/pi          beyond
+constexpr double reflected = 14;
+template <int N>
+QOR_INLINE Vec<double, N> log_gamma_negative(Vec<double, N> x) {
+  using V = Vec<double, N>;
+  constexpr double shifter = integer_shifter<double> / 16;
+  constexpr int first = std::size(tables::log_gamma) - 1 - std::size_t(16 * reflected);
+  const V shifted = x + shifter;
+  const V s = abs(x - round_to_integral<_MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC>(shifted - shifter));
+  auto cell = as<std::int64_t>(shifted) - (std::bit_cast<std::int64_t>(shifter) - first);
+  V f = s;
+  const auto far = x >= reflected;
+  const bool some_far = any(far);
+  if (some_far) {
+    const V w = s * s;
+    // s p ~ sin(pi s)/pi with w = s^2, |s| <= 17/32, relative error 2^-55
+    const V p =
+        polynomial(w, 1.0, -1.6449340668482262, 0.81174242528332152, -0.19075182412086356, 0.026147847795114889,
+                   -0.0023460808041341989, 0.0001484274041751198, -6.9710179960677164e-06, 2.4394791855694203e-07);
+    f = select(far, x * (s * p), f);
+    cell = select(far, cell_of(min(max(x, reflected), cells_end)), cell);
+  }
+  const auto log = ln_in_parts(f);
+  auto g = parts_by_cells<2>(tables::log_gamma, cell, max(x, 0x1p-60));  // g(0) = 0, and underflows take time
+  if (some_far && any(x >= cells_end)) {
+    const V large = max(x, cells_end);
+    const auto [high, low] = log_gamma_stirling(large, ln_in_parts(large));
+    g = {select(x >= cells_end, high, g.high), select(x >= cells_end, low, g.low)};
+  }
+  const auto sum = exact_sum(g.high, log.high);
+  return -(sum.high + (sum.low + (g.low + log.low)));
+}
+
+// What vectors leave: numbers beside the overflow, subnormal ones, and those next to a zero or a pole.
+template <class W>
+W log_gamma(double x) {
+  if (x > 1) return x * (ln_positive<W>(x) - 1);
+  const W size = std::fabs(x);
+  if constexpr (sizeof(W) == 8) {
+    return -ln_positive(size);
+  } else if (size < std::numeric_limits<double>::min()) {
+    W log;
+    return -*zem_ext_log(&log, &size);
+  } else {
+    int sign;
+    return lgammal_r(x, &sign);
+  }
 }
 
 template <class T>
 struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
   static constexpr int wide_registers = LGamma::registers;
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.6;
-  static constexpr double worst = 0x1.0d5ba987def71p+0;
+  static constexpr double worst = -0x1.d011e0bcc3343p+3;
+  // Of still larger numbers, results may overflow.
+  static constexpr T smallest = std::numeric_limits<T>::min(), end = sizeof(T) == 4 ? 0x1p121 : 0x1p1014;
 
   QOR_INLINE static auto unusual(auto x) { return outside(x, T(cells_begin), T(cells_end)); }
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto in_cells = [](auto x) QOR_INLINE_LAMBDA {
       const auto within = min(max(x, cells_begin), cells_end);
-      return by_cells<T, 2>(tables::log_gamma, cell_of(as<std::int64_t>(within)), within);
+      return by_cells<T, 2>(tables::log_gamma, cell_of(within), within);
     };
-    if constexpr (sizeof(T) == 4)
-      r = narrow(in_cells(widen(x)));
-    else
-      r = in_cells(x);
+    r = in_double(x, in_cells);
     return unusual(x);
   }
   static auto wide(auto flagged, auto x, auto& r) {
-    // Larger numbers may overflow.
-    constexpr T smallest = std::numeric_limits<T>::min(), end = sizeof(T) == 4 ? 0x1p121 : 0x1p1014;
-    const auto left = outside(x, smallest, end);
-    if (!any(flagged & ~left)) return left;
-    const auto within = min(max(x, smallest), end);
-    if constexpr (sizeof(T) == 4)
-      r = select(flagged, narrow(log_gamma_beside_cells(widen(within))), r);
-    else
-      r = select(flagged, log_gamma_beside_cells(within), r);
-    return left;
+    auto left = outside(x, smallest, end);
+    if (any(flagged & ~left)) {
+      const auto beside = [](auto x) QOR_INLINE_LAMBDA { return log_gamma_beside_cells(x); };
+      r = select(flagged, in_double(min(max(x, smallest), end), beside), r);
+    }
+    const auto negative = x < T(0);
+    return any(negative) ? left & ~below_zero(negative, x, r) : left;
   }
 
   static int lane(T x, T& r) {
@@ -128,6 +137,20 @@ struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
     }
     r = T(log_gamma<Working<T>>(x));
     return std::isinf(r) ? ZEM_OVERFLOW : ZEM_OK;
+  }
+
+ private:
+  // Computes these lanes and returns those that are done. On its own, since in `wide` it would take registers from the
+  // shorter formulas.
+  template <class M, class V>
+  [[gnu::noinline]] static M below_zero(M negative, V x, V& r) {
+    const V size = min(max(abs(x), smallest), end);
+    r = select(negative, in_double(size, [](auto x) QOR_INLINE_LAMBDA { return log_gamma_negative(x); }), r);
+    constexpr int to_nearest = _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC;
+    const M done = negative & ~outside(abs(x), smallest, end) & (size != round_to_integral<to_nearest>(size));
+    if constexpr (sizeof(T) == 4) return done;
+    // Next to a zero of the logarithm, a double needs more digits.
+    return done & ((abs(r) >= 16.0) | ((abs(r) >= 0x1p-5) & (size < reflected)));
   }
 };
 
