@@ -55,7 +55,7 @@ TEST(Asinh, SpecialValues) {
 }
 
 TEST(Acosh, IsAccurate) {
-  ACCURACY(dAcosh, acosh(x), {1, 1.0001}, {1, 1.1}, {1, 10}, {10, 1e10}, {1e10, 1.7e308});
+  ACCURACY(dAcosh, acosh(x), {1, 1.0001}, {1, 1.1}, {1, 10}, {10, 1e10}, {1e10, 1.7e308}, {1, 1.7e308});
   ACCURACY(sAcosh, acosh(x), {1, 1.0001}, {1, 1.1}, {1, 10}, {10, 1e10}, {1e10, 3e38});
 }
 

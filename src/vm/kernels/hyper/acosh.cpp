@@ -63,23 +63,29 @@ struct AcoshDouble : Acosh<double> {
   QOR_INLINE static auto vector(Vec<double, N> x, Vec<double, N>& r) {
     const auto unusual = outside(x, 1.0625, 0x1p28);
     if (!any(unusual)) [[likely]] {
-      r = ln_plus(x, precise_root(square_less_one(x)));
+      const auto [sum, sum_low] = plus(x, precise_root(square_less_one(x)));
+      r = precise_ln(sum, sum_low);
       return unusual;
     }
     const auto near = x < 1.0625, large = x >= 0x1p28;
     const bool some_near = any(near & (x != 1.0));
     const auto from_one = max(x, 1.0);
+    auto left = large;
     r = 0.0;
     if (any(~unusual)) {
       const auto bounded = min(max(x, 1.0625), 0x1p28);
       const auto [high, low] = square_less_one(bounded);
       const auto root = precise_root(Pair{select(near, twice_t(from_one), high), zero_where(near, low)});
-      r = zero_where(near, ln_plus(bounded, root));
+      const auto [sum, sum_low] = plus(bounded, root);
+      // The same logarithm serves large numbers, but for those whose double it can't take.
+      left = x > 0x1p1021;
+      const auto doubled = min(x, 0x1p1021) * 2.0;
+      r = zero_where(near, precise_ln(select(large, doubled, sum), zero_where(large, sum_low)));
       if (some_near) r = select(near, near_one(from_one, root), r);
     } else if (some_near) {
       r = zero_where(~near, near_one(from_one, precise_root(Pair<Vec<double, N>>{twice_t(from_one), 0.0})));
     }
-    if (any(large)) r = select(large, precise_ln(finite(x) * 0.5, Nothing(), 2), r);  // ln(2 x)
+    if (any(left)) r = select(left, precise_ln(finite(x) * 0.5, Nothing(), 2), r);  // ln(2 x)
     return (x < 1.0) | not_finite(x);
   }
 
@@ -90,12 +96,12 @@ struct AcoshDouble : Acosh<double> {
     const V leading = head * head - 1.0, more = (head + x) * rest, y = leading + more;
     return {y, more - (y - leading)};
   }
-  // ln(x + sqrt(x^2 - 1)) from the root.
+  // x + sqrt(x^2 - 1) from the root.
   template <class V>
-  QOR_INLINE static V ln_plus(V x, Pair<V> parts) {
+  QOR_INLINE static Pair<V> plus(V x, Pair<V> parts) {
     const V root = parts.high + parts.low, root_low = parts.low - (root - parts.high);
     const auto [sum, lost] = ordered_sum(x, root);
-    return precise_ln(sum, lost + root_low);
+    return {sum, lost + root_low};
   }
   // 2 (x - 1), but for 1.
   template <class V>
