@@ -81,14 +81,15 @@ struct Erfcx : Function {
   using T = typename Function::T;
   using In = T;
   using Out = T;
+  static constexpr int registers = 5;
 
   template <int N>
   QOR_INLINE static void vector(Vec<T, N> x, Vec<T, N>& r) {
     using V = Vec<T, N>;
     const V size = abs(x);
-    const auto near = size < 1;
+    const auto near = size < 1, negative = x < 0;
     if (all(near)) {
-      r = of_small(x);
+      r = any(negative) ? of_small<true>(x) : of_small<false>(x);
     } else {
       const auto far = ~(size < Function::far);
       const V above = select(far, V(Function::inverse_root_pi), 1), quotient = above / size;
@@ -107,20 +108,28 @@ struct Erfcx : Function {
       const V divided =
           ((((t * low + t_low * high) + p_high * t_rest) + p_rest * t_high) + t_rest * p_rest) + t_high * p_high;
       r = select(near, high + low, select(far, Function::beyond(quotient, lacking), divided));
-      reflect_negative(x, select(near, high, r), select(near, low, 0), r);
+      if (any(negative)) {
+        const auto e = exp_of_square(min(size, -Function::least));
+        const V reflected = reflect(e, select(near, high, r), select(near, low, 0));
+        r = select(negative, select(x >= Function::least, reflected, infinity<T>), r);
+      }
     }
   }
 
  private:
-  // On its own, since in `vector` it would take registers from the longer formula.
-  template <class V>
+  // On their own, since in `vector` they would take registers from the longer formula. Without a branch, the compiler
+  // mixes the steps of both sides of the axis, which are long chains.
+  template <bool some_negative, class V>
   [[gnu::noinline]] static V of_small(V x) {
     const V size = abs(x), centre = Function::below_one(0), u = size - centre;
     const auto c = [](int i) QOR_INLINE_LAMBDA { return V(Function::below_one(i)); };
+    if constexpr (some_negative) {
+      const auto e = exp_of_square(size);
+      const auto [high, low] = series(u, size - (centre + u), c);
+      return select(x < 0, reflect(e, high, low), high + low);
+    }
     const auto [high, low] = series(u, size - (centre + u), c);
-    V r = high + low;
-    reflect_negative(x, high, low, r);
-    return r;
+    return high + low;
   }
 
   // The polynomial at this distance u + u_low from its interval's centre. Sums of two numbers begin with the linear
@@ -141,16 +150,12 @@ struct Erfcx : Function {
     return {high, low - ((((part + missing) - first) - lost(u, p, first)) - missing)};
   }
 
-  // For x < 0: 2 exp(x^2) - erfcx |x|, that being high + low, with the error of the difference.
+  // erfcx(-x) = 2 exp(x^2) - erfcx x from both as sums, with the error of the difference.
   template <class V>
-  QOR_INLINE static void reflect_negative(V x, V high, V low, V& r) {
-    const auto negative = x < 0;
-    if (!any(negative)) return;
-    const auto e = exp_of_square(abs(x));
+  QOR_INLINE static V reflect(Pair<V> e, V high, V low) {
     const V twice = e.high + e.high, difference = twice - high, back = twice - difference;
     const V error = high - ((twice - (difference + back)) + back), rest = e.low - low * T(0.5);
-    const V reflected = ((rest + rest) - error) + difference;
-    r = select(negative, select(x >= Function::least, reflected, infinity<T>), r);
+    return ((rest + rest) - error) + difference;
   }
 
   // 0 below 1, 1 below 2, 2 below 4, 3 from there on.
