@@ -144,10 +144,11 @@ struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
   // shorter formulas.
   template <class M, class V>
   [[gnu::noinline]] static M below_zero(M negative, V x, V& r) {
-    const V size = min(max(abs(x), smallest), end);
-    r = select(negative, in_double(size, [](auto x) QOR_INLINE_LAMBDA { return log_gamma_negative(x); }), r);
     constexpr int to_nearest = _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC;
+    const V size = min(max(abs(x), smallest), end);
     const M done = negative & ~outside(abs(x), smallest, end) & (size != round_to_integral<to_nearest>(size));
+    if (!any(done)) return done;
+    r = select(negative, in_double(size, [](auto x) QOR_INLINE_LAMBDA { return log_gamma_negative(x); }), r);
     if constexpr (sizeof(T) == 4) return done;
     // Next to a zero of the logarithm, a double needs more digits.
     return done & ((abs(r) >= 16.0) | ((abs(r) >= 0x1p-5) & (size < reflected)));
