@@ -6,6 +6,8 @@
 namespace qor::vm {
 namespace {
 
+constexpr int to_nearest = _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC;
+
 // The cell of x in [1/16, 2^20): x rounded to four binary digits.
 constexpr double cells_begin = 0x1p-4, cells_end = 0x1p20;
 QOR_INLINE auto cell_of(auto x) {
@@ -46,20 +48,22 @@ QOR_INLINE Vec<double, N> log_gamma_beside_cells(Vec<double, N> x) {
   return result;
 }
 
-// For -x, where x > 0 lies s from an integer: -(g(x) + ln f) with
-//   g(x) = -ln|Gamma(-x) s|    f = |s|                       below 14
-//   g(x) = ln Gamma(x)         f = x |sin(pi s)|/pi          beyond
+// ln|Gamma(-x)| for x > 0, which lies s from an integer: -(g + ln f) with
+//   g = -ln|Gamma(-x) s|    f = |s|                    for x < 14, where the table has cells of 1/16 for it
+//   g = ln Gamma(x)         f = x |sin(pi s)|/pi       from there on
 constexpr double reflected = 14;
 template <int N>
 QOR_INLINE Vec<double, N> log_gamma_negative(Vec<double, N> x) {
   using V = Vec<double, N>;
-  constexpr double shifter = integer_shifter<double> / 16;
+  constexpr double sixteenths = integer_shifter<double> / 16;
   constexpr int first = std::size(tables::log_gamma) - 1 - std::size_t(16 * reflected);
-  const V shifted = x + shifter;
-  const V s = abs(x - round_to_integral<_MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC>(shifted - shifter));
-  auto cell = as<std::int64_t>(shifted) - (std::bit_cast<std::int64_t>(shifter) - first);
+  const V shifted = x + sixteenths;
+  auto cell = as<std::int64_t>(shifted) - (std::bit_cast<std::int64_t>(sixteenths) - first);
+  // All of a cell belongs to the integer next to its middle.
+  const V s = abs(x - round_to_integral<to_nearest>(shifted - sixteenths));
+
   V f = s;
-  const auto far = x >= reflected;
+  const auto far = x >= reflected, beyond_cells = x >= cells_end;
   const bool some_far = any(far);
   if (some_far) {
     const V w = s * s;
@@ -71,11 +75,11 @@ QOR_INLINE Vec<double, N> log_gamma_negative(Vec<double, N> x) {
     cell = select(far, cell_of(min(max(x, reflected), cells_end)), cell);
   }
   const auto log = ln_in_parts(f);
-  auto g = parts_by_cells<2>(tables::log_gamma, cell, max(x, 0x1p-60));  // g(0) = 0, and underflows take time
-  if (some_far && any(x >= cells_end)) {
+  auto g = parts_by_cells<2>(tables::log_gamma, cell, min(max(x, 0x1p-60), cells_end));
+  if (some_far && any(beyond_cells)) {
     const V large = max(x, cells_end);
     const auto [high, low] = log_gamma_stirling(large, ln_in_parts(large));
-    g = {select(x >= cells_end, high, g.high), select(x >= cells_end, low, g.low)};
+    g = {select(beyond_cells, high, g.high), select(beyond_cells, low, g.low)};
   }
   const auto sum = exact_sum(g.high, log.high);
   return -(sum.high + (sum.low + (g.low + log.low)));
@@ -144,7 +148,6 @@ struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
   // shorter formulas.
   template <class M, class V>
   [[gnu::noinline]] static M below_zero(M negative, V x, V& r) {
-    constexpr int to_nearest = _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC;
     const V size = min(max(abs(x), smallest), end);
     const M done = negative & ~outside(abs(x), smallest, end) & (size != round_to_integral<to_nearest>(size));
     if (!any(done)) return done;
