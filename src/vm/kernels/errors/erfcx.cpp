@@ -81,15 +81,14 @@ struct Erfcx : Function {
   using T = typename Function::T;
   using In = T;
   using Out = T;
-  static constexpr int registers = 5;
 
   template <int N>
   QOR_INLINE static void vector(Vec<T, N> x, Vec<T, N>& r) {
     using V = Vec<T, N>;
     const V size = abs(x);
-    const auto near = size < 1, negative = x < 0;
+    const auto near = size < 1;
     if (all(near)) {
-      r = any(negative) ? of_small<true>(x) : of_small<false>(x);
+      r = any(x < 0) ? of_small<true>(x) : of_small<false>(x);
     } else {
       const auto far = ~(size < Function::far);
       const V above = select(far, V(Function::inverse_root_pi), 1), quotient = above / size;
@@ -108,11 +107,7 @@ struct Erfcx : Function {
       const V divided =
           ((((t * low + t_low * high) + p_high * t_rest) + p_rest * t_high) + t_rest * p_rest) + t_high * p_high;
       r = select(near, high + low, select(far, Function::beyond(quotient, lacking), divided));
-      if (any(negative)) {
-        const auto e = exp_of_square(min(size, -Function::least));
-        const V reflected = reflect(e, select(near, high, r), select(near, low, 0));
-        r = select(negative, select(x >= Function::least, reflected, infinity<T>), r);
-      }
+      reflect_negative(x, select(near, high, r), select(near, low, 0), r);
     }
   }
 
@@ -126,7 +121,7 @@ struct Erfcx : Function {
     if constexpr (some_negative) {
       const auto e = exp_of_square(size);
       const auto [high, low] = series(u, size - (centre + u), c);
-      return select(x < 0, reflect(e, high, low), high + low);
+      return select(x < 0, reflected(e, high, low), high + low);
     }
     const auto [high, low] = series(u, size - (centre + u), c);
     return high + low;
@@ -150,12 +145,19 @@ struct Erfcx : Function {
     return {high, low - ((((part + missing) - first) - lost(u, p, first)) - missing)};
   }
 
-  // erfcx(-x) = 2 exp(x^2) - erfcx x from both as sums, with the error of the difference.
+  // For x < 0: 2 exp(x^2) - erfcx |x|, that being high + low, with the error of the difference.
   template <class V>
-  QOR_INLINE static V reflect(Pair<V> e, V high, V low) {
-    const V twice = e.high + e.high, difference = twice - high, back = twice - difference;
-    const V error = high - ((twice - (difference + back)) + back), rest = e.low - low * T(0.5);
+  QOR_INLINE static V reflected(Pair<V> exp, V high, V low) {
+    const V twice = exp.high + exp.high, difference = twice - high, back = twice - difference;
+    const V error = high - ((twice - (difference + back)) + back), rest = exp.low - low * T(0.5);
     return ((rest + rest) - error) + difference;
+  }
+  template <class V>
+  QOR_INLINE static void reflect_negative(V x, V high, V low, V& r) {
+    const auto negative = x < 0;
+    if (!any(negative)) return;
+    const V result = reflected(exp_of_square(abs(x)), high, low);
+    r = select(negative, select(x >= Function::least, result, infinity<T>), r);
   }
 
   // 0 below 1, 1 below 2, 2 below 4, 3 from there on.
