@@ -191,7 +191,8 @@ QOR_INLINE Vec<std::int64_t, N> bessel_y_cell(Vec<double, N> x) {
   return select(x < 4, (as<std::int64_t>(x) - (begin - half)) >> 48, nearest_quarter(x) + 144);
 }
 template <class T, int n, int N>
-QOR_INLINE Vec<double, N> bessel_y_near(Vec<double, N> x) {
+QOR_INLINE Vec<double, N> bessel_y_near(Vec<double, N> lanes) {
+  const auto x = min(max(lanes, bessel_y_begin), bessel_far);
   return by_cells<T, 1>(bessel_y_cells<n>, bessel_y_cell(x), x);
 }
 template <int n, class W>

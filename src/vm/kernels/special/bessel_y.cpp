@@ -26,19 +26,21 @@ struct Y : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
 
   QOR_INLINE static auto unusual(auto x) { return outside(x, T(bessel_y_begin), T(bessel_far)); }
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto near = [](auto x)
-                          QOR_INLINE_LAMBDA { return bessel_y_near<T, n>(min(max(x, bessel_y_begin), bessel_far)); };
-    r = in_double(x, near);
+    r = in_double(x, [](auto x) QOR_INLINE_LAMBDA { return bessel_y_near<T, n>(x); });
     return unusual(x);
   }
   static auto wide(auto flagged, auto x, auto& r) {
     constexpr T smallest = std::max(std::numeric_limits<T>::min(), T(bessel_y_smallest));
     const auto left = outside(x, smallest, infinity<T>);
     const auto far = flagged & (x >= T(bessel_far)), low = flagged & ~far;
-    if (any(far))
-      r = select(far, in_double(x, [](auto x) QOR_INLINE_LAMBDA { return bessel_wave<T, n>(x, 2 * n + 3); }), r);
-    if (any(low & ~left))
-      r = select(low, in_double(x, [](auto x) QOR_INLINE_LAMBDA { return bessel_y_origin<n>(x); }), r);
+    if (any(far)) {
+      const auto wave = [](auto x) QOR_INLINE_LAMBDA { return bessel_wave<T, n>(x, 2 * n + 3); };
+      r = select(far, in_double(x, wave), r);
+    }
+    if (any(low & ~left)) {
+      const auto origin = [](auto x) QOR_INLINE_LAMBDA { return bessel_y_origin<n>(x); };
+      r = select(low, in_double(x, origin), r);
+    }
     return left;
   }
   static void lane(T x, T& r) {

@@ -1,5 +1,5 @@
-// Functions in vectors, by small pieces of the positive axis: J0, J1 and the logarithm of the gamma function. The
-// number of such a cell follows from x alone, so each lane looks up its own row:
+// Functions in vectors, by small pieces of the axis: J0, J1, Y0, Y1 and the logarithm of the gamma function. The number
+// of such a cell follows from x alone, so each lane looks up its own row:
 //   centre c, rest of c2, c0 and its rest, c1 of 26 digits and its rest, c2, c3, ... for c0 + c1 (x - c) + ...
 #pragma once
 #include "vm/kernels/shared/double_double.hpp"

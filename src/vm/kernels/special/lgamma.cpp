@@ -119,7 +119,7 @@ struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
     return unusual(x);
   }
   static auto wide(auto flagged, auto x, auto& r) {
-    auto left = outside(x, smallest, end);
+    const auto left = outside(x, smallest, end);
     if (any(flagged & ~left)) {
       const auto beside = [](auto x) QOR_INLINE_LAMBDA { return log_gamma_beside_cells(x); };
       r = select(flagged, in_double(min(max(x, smallest), end), beside), r);
@@ -144,8 +144,8 @@ struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
   }
 
  private:
-  // Computes these lanes and returns those that are done. On its own, since in `wide` it would take registers from the
-  // shorter formulas.
+  // Computes negative lanes and returns those that are done: no poles. On its own, since in `wide` it would take
+  // registers from the shorter formulas.
   template <class M, class V>
   [[gnu::noinline]] static M below_zero(M negative, V x, V& r) {
     const V size = min(max(abs(x), smallest), end);
