@@ -173,8 +173,8 @@ int main() {
   by_pieces("expint1_scaled", scaled_expint1, pieces, 967);
 
   // ln Gamma from 1/16 to 2^20, in cells around the numbers of four binary digits; two of them are its zeros. Then
-  // -ln|Gamma(-x) s| from 0 to 14, in cells around the multiples of 1/16 that lie s from an integer.
-  constexpr int upper = 8 * 24 + 1, lower = 16 * 14 + 1;
+  // -ln|Gamma(-x) s| from 0 to 18, in cells around the multiples of 1/16 that lie s from an integer.
+  constexpr int upper = 8 * 24 + 1, lower = 16 * 18 + 1;
   rows<double, cell_width<11>>("log_gamma", upper + lower, [](int j) {
     if (j < upper) {
       const Real unit = exp2(Real(j / 8 - 7)), centre = (8 + j % 8) * unit;

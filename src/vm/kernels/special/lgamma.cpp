@@ -49,9 +49,9 @@ QOR_INLINE Vec<double, N> log_gamma_beside_cells(Vec<double, N> x) {
 }
 
 // ln|Gamma(-x)| for x > 0, which lies s from an integer: -(g + ln f) with
-//   g = -ln|Gamma(-x) s|    f = |s|                    for x < 14, where the table has cells of 1/16 for it
+//   g = -ln|Gamma(-x) s|    f = |s|                    for x < 18, where the table has cells of 1/16 for it
 //   g = ln Gamma(x)         f = x |sin(pi s)|/pi       from there on
-constexpr double reflected = 14;
+constexpr double reflected = 18;
 template <int N>
 QOR_INLINE Vec<double, N> log_gamma_negative(Vec<double, N> x) {
   using V = Vec<double, N>;
@@ -105,7 +105,7 @@ template <class T>
 struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
   static constexpr int wide_registers = LGamma::registers;
   static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.6;
-  static constexpr double worst = -0x1.d011e0bcc3343p+3;
+  static constexpr double worst = 0x1.0d5ba987def71p+0;
   // Of still larger numbers, results may overflow.
   static constexpr T smallest = std::numeric_limits<T>::min(), end = sizeof(T) == 4 ? 0x1p121 : 0x1p1014;
 
