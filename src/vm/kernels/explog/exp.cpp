@@ -110,9 +110,7 @@ struct ExpFloatLow : ExpFloatPlain {
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x * log2_e + integer_shifter<float>, n = shifted - integer_shifter<float>;
     const auto rest = (x - n * ln2_high) - n * ln2_low;
-    // polynomial ~ exp(rest), |rest| <= ln2/2, error 2^-22
-    r = times_power<0>(polynomial(rest, 1.0f, 0.999999881f, 0.49999392f, 0.166674316f, 0.0418735221f, 0.00829171948f),
-                       shifted);
+    r = plain_exponential(rest, shifted);
     return unusual(x);
   }
 };

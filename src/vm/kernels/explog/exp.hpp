@@ -19,7 +19,8 @@ template <int bits, class T, int N>
 QOR_INLINE Vec<T, N> times_power(Vec<T, N> y, Vec<T, N> shifted) {
   using Bits = std::make_unsigned_t<IntegerOf<T>>;  // lanes out of range may wrap around
   constexpr int fraction = std::numeric_limits<T>::digits - 1;
-  return as<T>(as<Bits>(y) + ((as<Bits>(shifted) << (fraction - bits)) & (Bits(-1) << fraction)));
+  const auto power = as<Bits>(shifted) << (fraction - bits);
+  return as<T>(as<Bits>(y) + (bits == 0 ? power : power & (Bits(-1) << fraction)));
 }
 
 // 2^m (high + low) (1 + p) with high + low = 2^(j/N) from a table of pairs.
@@ -27,6 +28,14 @@ template <int bits, class T, int N>
 QOR_INLINE Vec<T, N> from_pairs(const T (*table)[2], Vec<T, N> p, Vec<T, N> shifted) {
   const auto [high, low] = gather_pairs(table, table_index<bits>(shifted));
   return times_power<bits>((p * high + low) + high, shifted);
+}
+
+// 2^m e^r for floats without a table, where |r| <= ln2/2.
+template <int N>
+QOR_INLINE Vec<float, N> plain_exponential(Vec<float, N> r, Vec<float, N> shifted) {
+  // p ~ exp(r), |r| <= ln2/2, error 2^-22
+  const auto p = polynomial(r, 1.0f, 0.999999881f, 0.49999392f, 0.166674316f, 0.0418735221f, 0.00829171948f);
+  return times_power<0>(p, shifted);
 }
 
 // e^x or 10^x for any double, to 0.51 units in the last place. The base says how many 64ths of a doubling make one unit

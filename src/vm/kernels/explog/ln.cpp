@@ -19,11 +19,7 @@ struct LnDoubleHigh : LnDouble {
     // The high part of the exponent's share is exact, and what its sum with u loses is kept.
     const auto high = exponent * 0x1.62e42fefap-1 + table_high, low = exponent * 0x1.cf79abc9ep-40 + table_low;
     const auto sum = u + high, lost = (high - sum) + u;
-    const auto u2 = u * u;
-    // p ~ log(1 + u) - u, |u| <= 0.0014, error 2^-61
-    const auto p =
-        ((u * 0.2000003665949424 - 0.2500003054940248) * u2 + (u * 0.33333333333308374 - 0.49999999999988803)) * u2;
-    r = ((lost + low) + p) + sum;
+    r = ((lost + low) + ln_bend(u)) + sum;
     return no_plain_positive(x);
   }
 };
@@ -32,12 +28,8 @@ struct LnDoubleLow : LnDouble {
   static constexpr float ulp = 3.9;
   static constexpr double worst = 0x1.00f3ab589b205p+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto [u, row, R] = multiply<512, 26>(x, 0x1p-10, 1.0);
-    const auto u2 = u * u;
-    // p ~ log(1 + u), |u| <= 0.0014, error 2^-61
-    const auto p =
-        ((u * 0.2000003665949424 - 0.2500003054940248) * u2 + (u * 0.33333333333308374 - 0.49999999999988803)) * u2 + u;
-    r = (p + gather(tables::ln_folded, row)) + folded_exponent(x, R) * 0.6931471805599453;
+    const auto m = multiply<512, 26>(x, 0x1p-10, 1.0);
+    r = short_ln(x, m, ln_bend(m.u) + m.u);
     return no_plain_positive(x);
   }
 };
@@ -45,10 +37,8 @@ struct LnDoubleLow : LnDouble {
 struct LnDoubleFast : LnDouble {
   static constexpr float ulp = 0x1p24;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto [u, row, R] = multiply<512, 0>(x, 0x1p-10, 1.0);
-    // p ~ log(1 + u), |u| <= 0.0014, error 2^-39
-    const auto p = (u * u) * (u * 0.33333333333308374 - 0.49999999999988803) + u;
-    r = (p + gather(tables::ln_folded, row)) + folded_exponent(x, R) * 0.6931471805599453;
+    const auto m = multiply<512, 0>(x, 0x1p-10, 1.0);
+    r = short_ln(x, m, short_ln_bend(m.u) + m.u);
     return no_plain_positive(x);
   }
 };

@@ -49,11 +49,25 @@ QOR_INLINE Multiplied<T, N> multiply(Vec<T, N> x, T unit, T c) {
   return {(high * r - c) + low * r, row, r};
 }
 
+// The polynomials in such a u of a double.
+// ln_bend(u) ~ log(1 + u) - u, |u| <= 0.0014, error 2^-61
+QOR_INLINE auto ln_bend(auto u) {
+  const auto u2 = u * u;
+  return ((u * 0.2000003665949424 - 0.2500003054940248) * u2 + (u * 0.33333333333308374 - 0.49999999999988803)) * u2;
+}
+// short_ln_bend(u) ~ log(1 + u) - u, |u| <= 0.0014, error 2^-39
+QOR_INLINE auto short_ln_bend(auto u) { return (u * u) * (u * 0.33333333333308374 - 0.49999999999988803); }
+
 // k for ln x = k ln2 + (entry of tables::ln_folded): R up to 724 belongs to significands from sqrt 2 on, which
 // count as half as large.
 template <class V>
 QOR_INLINE V folded_exponent(V x, V R) {
   return exponent_field(x) - select(R > 724.0, V(1023.0), 1022.0);
+}
+// ln x without low parts, from what `multiply<512, ...>` gives for x, and ln(1 + u).
+template <int N>
+QOR_INLINE Vec<double, N> short_ln(Vec<double, N> x, const Multiplied<double, N>& m, Vec<double, N> ln_one_plus_u) {
+  return (ln_one_plus_u + gather(tables::ln_folded, m.row)) + folded_exponent(x, m.r) * 0.6931471805599453;
 }
 
 // Special values and errors are the same for all logarithms; `positive` computes the rest, subnormal numbers too.
@@ -93,6 +107,13 @@ struct Split {
   }
 };
 
+// u + u^2 ln_series(u) ~ log(1 + u), |u| <= 1/128, error 2^-70
+template <class V>
+QOR_INLINE V ln_series(V u) {
+  return polynomial(u, -0.5, 0.33333333333334386, -0.25000000000003386, 0.19999999911565072, -0.16666666518849779,
+                    0.14287568838521461, -0.1250214602960357);
+}
+
 // ln x for any double, to 0.51 units in the last place. When W is an extended format, its error is below 2^-60 for
 // results that are not near zero.
 template <class W = double>
@@ -102,10 +123,7 @@ W ln_positive(double x) {
   constexpr double ln2_high = 0x1.62e42fefa38p-1, ln2_low = 0x1.ef35793c7673p-45;
   const double m_high = (s.m + 0x1p21) - 0x1p21, m_low = s.m - m_high;
   const double u_high = m_high * r - 1, u_low = m_low * r, u = u_high + u_low;
-  // u + u^2 q ~ log(1 + u), |u| <= 1/128, error 2^-70
-  const double q = polynomial(u, -0.5, 0.33333333333334386, -0.25000000000003386, 0.19999999911565072,
-                              -0.16666666518849779, 0.14287568838521461, -0.1250214602960357);
-  return ((u_low + (s.k * ln2_low + log_low)) + q * u * u) + (W(u_high) + (s.k * ln2_high + log_high));
+  return ((u_low + (s.k * ln2_low + log_low)) + ln_series(u) * u * u) + (W(u_high) + (s.k * ln2_high + log_high));
 }
 inline int ln_lane(double x, double& r) { return logarithm(x, r, ln_positive<double>); }
 inline int ln_lane(float x, float& r) {

@@ -54,7 +54,7 @@ struct Atanh : Kernel<T> {
 // The faster levels: ln(sum) = k ln2 - ln R' + ln(1 + u) without low parts, where R' is R/512 or R/1024. `combine` gets
 // u, -ln R' and k ln2.
 template <class V, class Combine>
-QOR_INLINE V short_ln(Pair<V> sum, Combine combine) {
+QOR_INLINE V short_ln_of_sum(Pair<V> sum, Combine combine) {
   const auto [u_high, row, r] = multiply<512, 0>(sum.high, 0x1p-10, 1.0);
   const V u = scaled_reciprocal(r, sum.high) * sum.low + u_high;
   return combine(u, gather(tables::ln_folded, row), folded_exponent(sum.high, r) * 0.6931471805599453);
@@ -69,7 +69,7 @@ struct AtanhDoubleLow : Atanh<double> {
       return x != 0.0;
     }
     const auto [leading, rest] = quotient(abs(x));
-    const auto logarithm = short_ln(short_one_plus(leading + rest), [](auto u, auto minus_ln_r, auto k_ln2) {
+    const auto logarithm = short_ln_of_sum(short_one_plus(leading + rest), [](auto u, auto minus_ln_r, auto k_ln2) {
       return ((LogOfSum<double>::series(u) + u) + minus_ln_r) + k_ln2;
     });
     return finish(x, logarithm, r);
@@ -85,10 +85,8 @@ struct AtanhDoubleFast : Atanh<double> {
       return x != 0.0;
     }
     const auto [leading, rest] = quotient(abs(x));
-    const auto logarithm = short_ln(exact_one_plus(leading + rest), [](auto u, auto minus_ln_r, auto k_ln2) {
-      // bend ~ log(1 + u) - u, |u| <= 0.0014, error 2^-39
-      const auto bend = (u * u) * (u * 0.33333333333308374 - 0.49999999999988803);
-      return bend + ((minus_ln_r + u) + k_ln2);
+    const auto logarithm = short_ln_of_sum(exact_one_plus(leading + rest), [](auto u, auto minus_ln_r, auto k_ln2) {
+      return short_ln_bend(u) + ((minus_ln_r + u) + k_ln2);
     });
     return finish(x, logarithm, r);
   }

@@ -4,7 +4,9 @@
 #include <limits>
 #include <tables/pow.hpp>
 
+#include "vm/kernels/explog/exp.hpp"
 #include "vm/kernels/explog/log.hpp"
+#include "vm/kernels/explog/near_one.hpp"
 #include "vm/kernels/shared/double_double.hpp"
 
 namespace qor::vm {
@@ -104,12 +106,12 @@ struct PowerInPairs : Kernel<double> {
 // ln a for a > 0 with an absolute error of 2^-49 or, without `quartic`, 2^-40.
 template <bool quartic, int N>
 QOR_INLINE Vec<double, N> ln_by_estimate(Vec<double, N> a) {
-  const auto [u, row, r] = multiply<512, 0>(a, 0x1p-10, 1.0);
-  // u + c2 u^2 + c3 u^3 - c4 u^4 ~ log(1 + u), |u| <= 0.0014, error 2^-49
-  constexpr double c2 = -0.49999999999988803, c3 = 0.33333333333308374, c4 = 0.2500003054940248;
-  const auto q = quartic ? (c3 - u * c4) * u + c2 : u * c3 + c2;
-  const auto p = (u * u) * q + u;
-  return (p + gather(tables::ln_folded, row)) + folded_exponent(a, r) * 0.6931471805599453;
+  const auto m = multiply<512, 0>(a, 0x1p-10, 1.0);
+  const auto u = m.u;
+  if constexpr (!quartic) return short_ln(a, m, short_ln_bend(u) + u);
+  // p ~ log(1 + u), |u| <= 0.0014, error 2^-49
+  const auto p = (u * u) * ((0.33333333333308374 - u * 0.2500003054940248) * u - 0.49999999999988803) + u;
+  return short_ln(a, m, p);
 }
 
 // e^z = 2^(n/2048 + part/2048), with part from 0 to 1.
@@ -172,17 +174,6 @@ struct PowerHighFloat : Kernel<float> {
   }
 };
 
-// Polynomial of e^x and scaling, which two float formulas share.
-template <int N>
-QOR_INLINE Vec<float, N> float_exponential(Vec<float, N> x, Vec<float, N> shifted) {
-  // e ~ exp(x), |x| <= ln2/2, error 2^-22
-  const auto e = polynomial(x, 0.9999998807907104f, 0.4999939203262329f, 0.16667431592941284f, 0.041873522102832794f,
-                            0.008291719481348991f) *
-                     x +
-                 1.0f;
-  return as<float>(as<std::int32_t>(e) + (as<std::int32_t>(shifted) << 23));
-}
-
 // Float with the logarithm in two parts. With one exponent for all (`one_exponent`) the sums are rougher.
 template <bool one_exponent>
 struct PowerLowFloat : Kernel<float> {
@@ -227,7 +218,7 @@ struct PowerLowFloat : Kernel<float> {
     }
     constexpr float shifter = 0x1.8p23f;
     const auto shifted = z * 1.4426950216293335f + shifter, n = shifted - shifter;
-    r = float_exponential(((z - n * 0.693145751953125f) - n * 1.428606765330187e-06f) + z_low, shifted);
+    r = plain_exponential(((z - n * 0.693145751953125f) - n * 1.428606765330187e-06f) + z_low, shifted);
     return no_float_base(a) | not_finite(b) | outside(abs(z), 0, 64.8105545f);
   }
 };
@@ -241,9 +232,8 @@ struct PowerFastFloat : Kernel<float> {
 
   template <int N>
   QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
-    constexpr std::int32_t two_thirds = 0x3F2AAAAB;
-    const auto bits = as<std::int32_t>(a) - two_thirds;
-    const auto k = to_float(bits >> 23), f = as<float>((bits & 0x007FFFFF) + two_thirds) - 1.0f;
+    const auto [k, m] = near_one(a);
+    const auto f = m - 1.0f;
     Vec<float, N> q;
     if constexpr (one_exponent) {
       // f + f^2 polynomial ~ log(1 + f), |f| <= 1/3, relative error 2^-19
@@ -259,7 +249,7 @@ struct PowerFastFloat : Kernel<float> {
     const auto shifted = t * 1.4426950216293335f + shifter, x = t - (shifted - shifter) * 0.6931471824645996f;
     // e ~ exp(x), |x| <= ln2/2, error 2^-12
     const auto e = polynomial(x, 1.0f, 1.0001180171966553f, 0.5037053823471069f, 0.16541928052902222f);
-    r = as<float>(as<std::int32_t>(e) + (as<std::int32_t>(shifted) << 23));
+    r = times_power<0>(e, shifted);
     return no_float_base(a) | not_finite(b) | outside(abs(t), 0, 87.3007889f);
   }
 };

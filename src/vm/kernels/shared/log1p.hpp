@@ -27,11 +27,7 @@ struct LogOfSum<double> {
   static constexpr double exact_below = 0x1p-31;
   static constexpr double ln2_high = 0x1.62e42fefap-1, ln2_low = 0x1.cf79abc9ep-40;
   static constexpr auto& table = tables::ln_multiplier;
-  // series(u) ~ log(1 + u) - u, |u| <= 0.0014, error 2^-61
-  QOR_INLINE static auto series(auto u) {
-    const auto u2 = u * u;
-    return ((u * 0.2000003665949424 - 0.2500003054940248) * u2 + (u * 0.33333333333308374 - 0.49999999999988803)) * u2;
-  }
+  QOR_INLINE static auto series(auto u) { return ln_bend(u); }
 };
 
 // 1 + w and its rounding error.

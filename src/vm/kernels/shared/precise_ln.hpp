@@ -1,7 +1,6 @@
 // The logarithm in vectors with some 65 digits, for the inverse hyperbolic functions and that of the gamma function.
 #pragma once
-#include <tables/explog.hpp>
-
+#include "vm/kernels/explog/log.hpp"
 #include "vm/kernels/shared/double_double.hpp"
 
 namespace qor::vm {
@@ -24,10 +23,7 @@ QOR_INLINE Pair<Vec<double, N>> ln_in_parts(Vec<double, N> high, Low low = {}, i
   const auto u_high = in_step(m_high * r - 1.0), u_low = m_low * r, u = u_high + u_low;
   const auto sum = u_high + (k * 0x1.62e42fefa38p-1 + log_high);
   const auto rest = u_low + (k * 0x1.ef35793c7673p-45 + log_low);
-  // u + u^2 series ~ log(1 + u), |u| <= 1/128, error 2^-70
-  const auto series = polynomial(u, -0.5, 0.33333333333334386, -0.25000000000003386, 0.19999999911565072,
-                                 -0.16666666518849779, 0.14287568838521461, -0.1250214602960357);
-  return {sum, (u * u) * series + rest};
+  return {sum, (u * u) * ln_series(u) + rest};
 }
 
 // The same in one number, to 0.51 units in the last place; the caller may round in any direction.

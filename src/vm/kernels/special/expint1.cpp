@@ -91,14 +91,10 @@ struct ExpInt1Fast : ExpInt1<T> {
     // As in Ln of doubles, whose table serves floats too.
     constexpr int cut = sizeof(T) == 4 ? 12 : 26;
     const auto multiplied = multiply<512, cut>(x, T(0x1p-10), T(1));
-    const auto reciprocal = wide(multiplied.r), u = wide(multiplied.u), u2 = u * u;
+    const auto reciprocal = wide(multiplied.r), u = wide(multiplied.u);
     const auto row = as<std::int64_t>(reciprocal + integer_shifter<double>) -
                      (std::bit_cast<std::int64_t>(integer_shifter<double>) + 512);
-    // p ~ log(1 + u), |u| <= 0.0014, error 2^-61
-    const auto p =
-        ((0.20000036659494241 * u - 0.2500003054940248) * u2 + (0.33333333333308374 * u - 0.49999999999988803)) * u2 +
-        u;
-    const auto log = folded_exponent(wide(x), reciprocal) * std::numbers::ln2 + (p + gather(tables::ln_folded, row));
+    const auto log = short_ln(wide(x), {u, row, reciprocal}, ln_bend(u) + u);
 
     const auto result = WithoutLogarithm<T>::value(wide(T(5) - x)) - log;
     if constexpr (sizeof(T) == 4)
