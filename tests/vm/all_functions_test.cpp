@@ -109,6 +109,17 @@ void behaves(const Function<In, Out>& f, int slot) {
     std::vector<In> both = a, other(count);
     f.unit(slot, count, both.data(), std::vector<In>(count, b[0]).data(), both.data(), other.data());
     for (int i = 0; i < count; ++i) expect(both, i, alone[0][i], "in place", i);
+    // One element goes with all others, as either argument, and the results overwrite it.
+    for (const bool first : {true, false}) {
+      const auto call = [&](const In* x, In* r) {
+        f.strided(slot, count, first ? x + 1 : x, !first, first ? x : x + 1, first, r, 1, other.data(), 1);
+      };
+      Results apart(count);
+      both = a;
+      call(a.data(), apart.data());
+      call(both.data(), both.data());
+      for (int i = 0; i < count; ++i) expect(both, i, apart[i], "with one of its own elements, in place", i);
+    }
   }
 }
 

@@ -104,6 +104,11 @@ TEST(Reports, DescribeEachFailingElementInOrder) {
     ASSERT_EQ(seen.size(), 2u);
     EXPECT_EQ(seen[0].index, 10);
     EXPECT_EQ(seen[1].index, 15);
+    seen.clear();
+    const double c[] = {1, 0, 1};
+    _zemdDivI(3, b + 2, 0, c, 1, b + 1, 1);  // the results overwrite the number that is divided
+    ASSERT_EQ(seen.size(), 1u);
+    EXPECT_EQ(seen[0].index, 3);
     EXPECT_EQ(_zemSetInterfInputVectorPointer(nullptr), nullptr);
   });
 }

@@ -305,9 +305,11 @@ struct SlowPath {
   std::array<Strided<const In>, I> a;
   std::array<Strided<Out>, O> r;
   std::int64_t n;
+  const In* callers_a;  // where the caller's first argument begins, for reports
   Failures failures;
 
-  SlowPath(std::int64_t n, const auto& arguments, const auto& results) : n(n) {
+  SlowPath(std::int64_t n, const auto& arguments, const auto& results, const In* callers_a)
+      : n(n), callers_a(callers_a) {
     std::copy(arguments.begin(), arguments.end(), a.begin());
     std::copy(results.begin(), results.end(), r.begin());
   }
@@ -391,7 +393,7 @@ struct SlowPath {
   [[gnu::noinline, gnu::cold]] void tell(int status, std::int64_t i, const std::array<In, I>& x,
                                          std::array<Out, O>& y) {
     for (std::size_t o = 0; o < O; ++o) r[o][i] = y[o];
-    FailedElement failed{status, i, a[0].base, sizeof(In), name.text, {x[0], x[I - 1]}, {y[0], y[O - 1]}};
+    FailedElement failed{status, i, callers_a, sizeof(In), name.text, {x[0], x[I - 1]}, {y[0], y[O - 1]}};
     if (handle_failure(failed)) {
       for (std::size_t o = O; o-- > 0;) {
         if constexpr (std::is_floating_point_v<Out>)
@@ -407,9 +409,9 @@ struct SlowPath {
 // All elements, inside the kernel's environment. Never inlined, so that no arithmetic moves out of it.
 template <class K, Name name, class A, std::size_t I, class R, std::size_t O, class... Scalars>
 [[gnu::noinline, QOR_FLATTEN]] void run(std::int64_t n, const std::array<A, I> a, const std::array<R, O> r,
-                                        Scalars... scalars) {
+                                        const typename K::In* callers_a, Scalars... scalars) {
   const K k = K(scalars...);
-  SlowPath<K, name, I, O> slow_path(n, a, r);
+  SlowPath<K, name, I, O> slow_path(n, a, r, callers_a);
 
   if constexpr (has_vector<K, I, O>) {
     const auto vector = [&](auto&&... all) QOR_INLINE_LAMBDA { return k.vector(all...); };
@@ -450,11 +452,37 @@ template <class K, Name name, class A, std::size_t I, class R, std::size_t O, cl
   slow_path.failures.settle();
 }
 
+// Whether increment 0 repeats a number that lies among the results.
+template <class In, std::size_t I, class Out, std::size_t O>
+QOR_INLINE bool overwrites_number(std::int64_t n, const std::array<Strided<In>, I>& a,
+                                  const std::array<Strided<Out>, O>& r) {
+  const auto address = [](const void* p) { return reinterpret_cast<std::uintptr_t>(p); };
+  for (std::size_t j = 0; j < I; ++j) {
+    if (a[j].increment != 0 || n < 2) continue;
+    for (std::size_t o = 0; o < O; ++o) {
+      const auto first = address(&r[o][0]), last = address(&r[o][n - 1]);
+      if (address(a[j].base + 1) > std::min(first, last) && address(a[j].base) < std::max(first, last) + sizeof(Out))
+        return true;
+    }
+  }
+  return false;
+}
+
 // One call of K, from the setting of its environment to its end.
 template <class K, Name name = "", class A, std::size_t I, class R, std::size_t O, class... Scalars>
 void call(int n, const std::array<A, I>& a, const std::array<R, O>& r, Scalars... scalars) {
   const FloatingPoint<environment_of<K>> environment;
-  run<K, name>(n, a, r, scalars...);
+  if constexpr (std::is_same_v<A, Strided<const typename K::In>>) {
+    if (overwrites_number(n, a, r)) [[unlikely]] {
+      auto copies = a;
+      std::array<typename K::In, I> number;
+      for (std::size_t j = 0; j < I; ++j) {
+        if (a[j].increment == 0) number[j] = *a[j].base, copies[j].base = &number[j];
+      }
+      return run<K, name>(n, copies, r, a[0].base, scalars...);
+    }
+  }
+  run<K, name>(n, a, r, a[0].base, scalars...);
 }
 
 // K with one number in place of its first or second array.
