@@ -68,6 +68,29 @@ TEST(Logarithms, AreAsAccurateAsTheyClaim) {
   ACCURACY(sLog1p, log1p(x), {-0.9999, 10}, {-0.08, 0.08}, {-1e-3, 1e-3}, {1, 3e38});
 }
 
+// Random numbers are made by these levels, and must be the same on every processor. 1024/x lies so near to the middle
+// between two integers that the processor's estimate of 1/x would lead to other last digits.
+TEST(Logarithms, OfRandomNumbersTakeNoEstimate) {
+  const struct {
+    double x, ln, power;
+  } rows[] = {
+      {1.4154284727021422, 0x1.63c54a7cf90d9p-2, 0x1.4b38c72225b41p+150},
+      {1.2953036053130931, 0x1.08f47a86f9451p-2, 0x1.fb700e90b1ef5p+111},
+      {1.1885519442832269, 0x1.61c342e42d13fp-3, 0x1.b1fb09c687f28p+74},
+      {1.1886970400464307, 0x1.620342e42e69bp-3, 0x1.c22b058a425acp+74},
+      {1.071624803767661, 0x1.1b584c6b6d27p-4, 0x1.eb21821a1b48ap+29},
+      {1.0717556253270539, 0x1.1bd84c6b6fd18p-4, 0x1.fd73354f39b6ap+29},
+      {1.0132978723404256, 0x1.b0df74a41f3a7p-7, 0x1.a4f2e0a7ebc2ap+5},
+  };
+  for (const auto& [x, ln, power] : rows) {
+    double r;
+    _zemdLn_26(1, &x, &r);
+    EXPECT_EQ(r, ln) << x;
+    _zemdPowx_26(1, &x, 300, &r);
+    EXPECT_EQ(r, power) << x;
+  }
+}
+
 TEST(Logarithms, KnowTheirDomain) {
 #define DOMAIN(F)                                                                                                \
   SPECIAL_SD(F, {1, 0.0}, {inf, inf}, {qnan, qnan}, {0.0, -inf, ZEM_SINGULARITY}, {-0.0, -inf, ZEM_SINGULARITY}, \

@@ -145,6 +145,16 @@ TEST(Powers, OfOneExponentTakeItsShortestWay) {
       EXPECT_NEAR(last, std::pow(0.9, b), 1e-7 * std::pow(0.9, b)) << b;
     }
   }
+  // Random numbers are made by these, which must be the same on every processor: no estimate of a root has a part in
+  // it.
+  for (const float x : sample<float>({0.01, 100}, 100)) {
+    const double wide = x;
+    float r;
+    double wide_r;
+    _zemsPowx_21(1, &x, 1.5f, &r);
+    _zemdPowx_26(1, &wide, 1.5, &wide_r);
+    EXPECT_TRUE(r == x * std::sqrt(x) && wide_r == wide * std::sqrt(wide)) << x;
+  }
   const float negative = -1, zero = 0;
   float r;
   _zemClearErrStatus();

@@ -423,15 +423,20 @@ QOR_INLINE Vec<float, N / 2> narrow(Vec<double, N> a) {
   return r;
 }
 
-// The mask of doubles for the floats that they came from.
-template <int N>
-QOR_INLINE Vec<std::int32_t, N / 2> narrow_mask(Vec<std::int64_t, N> mask) {
+// The upper words of doubles or of their masks, side by side.
+template <class T, int N>
+QOR_INLINE Vec<std::int32_t, N / 2> upper_words(Vec<T, N> a) requires(sizeof(T) == 8) {
   Vec<std::int32_t, N / 2> r;
   repeat<N / 2>([&](auto i) {
     r.v[i] = typename Vec<std::int32_t>::Register(
-        _mm_shuffle_ps(__m128(mask.v[2 * i]), __m128(mask.v[2 * i + 1]), _MM_SHUFFLE(3, 1, 3, 1)));
+        _mm_shuffle_ps(__m128(a.v[2 * i]), __m128(a.v[2 * i + 1]), _MM_SHUFFLE(3, 1, 3, 1)));
   });
   return r;
+}
+// The mask of doubles for the floats that they came from.
+template <int N>
+QOR_INLINE Vec<std::int32_t, N / 2> narrow_mask(Vec<std::int64_t, N> mask) {
+  return upper_words(mask);
 }
 
 // Nearest 32-bit integers by the current rounding, and integers as floating-point numbers.
@@ -442,6 +447,17 @@ QOR_INLINE Vec<std::int32_t, N> to_int(Vec<float, N> a) {
 template <int N>
 QOR_INLINE Vec<float, N> to_float(Vec<std::int32_t, N> a) {
   return Vec<float, N>::map([](auto x) { return _mm_cvtepi32_ps(__m128i(x)); }, a);
+}
+
+template <int N>
+QOR_INLINE Vec<double, 2 * N> to_double(Vec<std::int32_t, N> a) {
+  Vec<double, 2 * N> r;
+  repeat<N>([&](auto i) {
+    const __m128i x = __m128i(a.v[i]);
+    r.v[2 * i] = _mm_cvtepi32_pd(x);
+    r.v[2 * i + 1] = _mm_cvtepi32_pd(_mm_unpackhi_epi64(x, x));
+  });
+  return r;
 }
 
 // table[index] for each lane; the index lanes are as wide as the elements.
@@ -456,6 +472,17 @@ QOR_INLINE Vec<T, N> gather(const T* table, Vec<I, N> index) {
           return typename Vec<T>::Register{table[j[0]], table[j[1]]};
       },
       index);
+}
+
+// The same of doubles, by index lanes half as wide.
+template <int N>
+QOR_INLINE Vec<double, 2 * N> gather(const double* table, Vec<std::uint32_t, N> index) {
+  Vec<double, 2 * N> r;
+  repeat<2 * N>([&](auto i) {
+    const auto at = [&](int lane) { return table[index.v[i / 2][i % 2 * 2 + lane]]; };
+    r.v[i] = Vec<double>::Register{at(0), at(1)};
+  });
+  return r;
 }
 
 // The same of a table of rows: one of its columns.
@@ -508,6 +535,20 @@ QOR_INLINE std::pair<Vec<T, N>, Vec<T, N>> gather_pairs(const T (*table)[width],
       first.v[i] = _mm_unpacklo_pd(row0, row1);
       second.v[i] = _mm_unpackhi_pd(row0, row1);
     }
+  });
+  return {first, second};
+}
+
+// The same of doubles, by index lanes half as wide.
+template <int N>
+QOR_INLINE std::pair<Vec<double, 2 * N>, Vec<double, 2 * N>> gather_pairs(const double (*table)[2],
+                                                                          Vec<std::uint32_t, N> index) {
+  Vec<double, 2 * N> first, second;
+  repeat<2 * N>([&](auto i) {
+    const auto row = [&](int lane) { return load(table[index.v[i / 2][i % 2 * 2 + lane]]); };
+    const auto row0 = row(0), row1 = row(1);
+    first.v[i] = _mm_unpacklo_pd(row0, row1);
+    second.v[i] = _mm_unpackhi_pd(row0, row1);
   });
   return {first, second};
 }

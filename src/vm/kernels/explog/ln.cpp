@@ -1,4 +1,5 @@
 // The natural logarithm.
+#include "vm/kernels/explog/ln_by_division.hpp"
 #include "vm/kernels/explog/log.hpp"
 #include "vm/kernels/explog/near_one.hpp"
 
@@ -9,17 +10,20 @@ struct LnDouble : Kernel<double> {
   static int lane(double x, double& r) { return ln_lane(x, r); }
 };
 
+// Distributions of random numbers take the most accurate and the fastest level.
 struct LnDoubleHigh : LnDouble {
   static constexpr float ulp = 1.1;
   static constexpr double worst = 0x1.ff819a930c7e4p-1;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto [u, row, R] = multiply<512, 26>(x, 0x1p-10, 1.0);
-    const auto [table_high, table_low] = gather_pairs(tables::ln_multiplier, row);
-    const auto exponent = exponent_field(x);
-    // The high part of the exponent's share is exact, and what its sum with u loses is kept.
-    const auto high = exponent * 0x1.62e42fefap-1 + table_high, low = exponent * 0x1.cf79abc9ep-40 + table_low;
-    const auto sum = u + high, lost = (high - sum) + u;
-    r = ((lost + low) + ln_bend(u)) + sum;
+    r = in_pairs(x, [](auto x) QOR_INLINE_LAMBDA {
+      const Divided d(x);
+      const auto u = product_less<26>(significand(x, 0x1p-10), d.r, 1.0), exponent = d.exponent_field();
+      const auto [table_high, table_low] = gather_pairs(tables::ln_multiplier, d.row);
+      // The high part of the exponent's share is exact, and what its sum with u loses is kept.
+      const auto high = exponent * 0x1.62e42fefap-1 + table_high, low = exponent * 0x1.cf79abc9ep-40 + table_low;
+      const auto sum = u + high, lost = (high - sum) + u;
+      return ((lost + low) + ln_bend(u)) + sum;
+    });
     return no_plain_positive(x);
   }
 };
@@ -37,8 +41,7 @@ struct LnDoubleLow : LnDouble {
 struct LnDoubleFast : LnDouble {
   static constexpr float ulp = 0x1p24;
   QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto m = multiply<512, 0>(x, 0x1p-10, 1.0);
-    r = short_ln(x, m, short_ln_bend(m.u) + m.u);
+    r = ln_by_division(x, [](auto u) QOR_INLINE_LAMBDA { return short_ln_bend(u) + u; });
     return no_plain_positive(x);
   }
 };

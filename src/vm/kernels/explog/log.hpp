@@ -34,19 +34,30 @@ struct Multiplied {
   Vec<T, N> r;               // R itself
 };
 
-// Takes m in the binade that `unit` begins. Its last `cut` bits are multiplied apart, so that u has one rounding.
+// m in the binade that `unit` begins.
+template <class T, int N>
+QOR_INLINE Vec<T, N> significand(Vec<T, N> x, T unit) {
+  using Bits = IntegerOf<T>;
+  constexpr Bits fraction = (Bits(1) << (std::numeric_limits<T>::digits - 1)) - 1;
+  return as<T>((as<Bits>(x) & fraction) | std::bit_cast<Bits>(unit));
+}
+// u = m R - c. The last `cut` bits of m are multiplied apart, so that u has one rounding.
+template <int cut, class T, int N>
+QOR_INLINE Vec<T, N> product_less(Vec<T, N> m, Vec<T, N> r, T c) {
+  if constexpr (cut == 0) return m * r - c;
+  const auto high = without_last<cut>(m);
+  return (high * r - c) + (m - high) * r;
+}
+
 template <int first, int cut, class T, int N>
 QOR_INLINE Multiplied<T, N> multiply(Vec<T, N> x, T unit, T c) {
   using Bits = IntegerOf<T>;
   constexpr T shifter = integer_shifter<T>;
-  constexpr Bits fraction = (Bits(1) << (std::numeric_limits<T>::digits - 1)) - 1;
-  const auto m = as<T>((as<Bits>(x) & fraction) | std::bit_cast<Bits>(unit));
+  const auto m = significand(x, unit);
   const auto estimate = reciprocal_estimate(m);
   const auto shifted = (c == 1 ? estimate : estimate * c) + shifter, r = shifted - shifter;
   const auto row = as<Bits>(shifted) - (std::bit_cast<Bits>(shifter) + first);
-  if constexpr (cut == 0) return {m * r - c, row, r};
-  const auto high = as<T>(as<Bits>(m) & (Bits(-1) << cut)), low = m - high;
-  return {(high * r - c) + low * r, row, r};
+  return {product_less<cut>(m, r, c), row, r};
 }
 
 // The polynomials in such a u of a double.

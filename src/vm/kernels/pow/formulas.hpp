@@ -5,7 +5,7 @@
 #include <tables/pow.hpp>
 
 #include "vm/kernels/explog/exp.hpp"
-#include "vm/kernels/explog/log.hpp"
+#include "vm/kernels/explog/ln_by_division.hpp"
 #include "vm/kernels/explog/near_one.hpp"
 #include "vm/kernels/shared/double_double.hpp"
 
@@ -103,15 +103,11 @@ struct PowerInPairs : Kernel<double> {
   }
 };
 
-// ln a for a > 0 with an absolute error of 2^-49 or, without `quartic`, 2^-40.
-template <bool quartic, int N>
+// ln a for a > 0 with an absolute error of 2^-40.
+template <int N>
 QOR_INLINE Vec<double, N> ln_by_estimate(Vec<double, N> a) {
   const auto m = multiply<512, 0>(a, 0x1p-10, 1.0);
-  const auto u = m.u;
-  if constexpr (!quartic) return short_ln(a, m, short_ln_bend(u) + u);
-  // p ~ log(1 + u), |u| <= 0.0014, error 2^-49
-  const auto p = (u * u) * ((0.33333333333308374 - u * 0.2500003054940248) * u - 0.49999999999988803) + u;
-  return short_ln(a, m, p);
+  return short_ln(a, m, short_ln_bend(m.u) + m.u);
 }
 
 // e^z = 2^(n/2048 + part/2048), with part from 0 to 1.
@@ -146,10 +142,15 @@ struct PowerFastDouble : Kernel<double> {
   static constexpr double worst[] = {0x1.ff715bd34be1p-1, 0x1.39515bc119b3dp+16};
   template <int N>
   QOR_INLINE static auto value(Vec<double, N> a, Vec<double, N> b, Vec<double, N>& r) {
-    const auto z = ln_by_estimate<true>(a) * b;
+    const auto logarithm = ln_by_division(a, [](auto u) QOR_INLINE_LAMBDA {
+      // p ~ log(1 + u), |u| <= 0.0014, error 2^-49
+      const auto p = (u * u) * ((0.33333333333308374 - u * 0.2500003054940248) * u - 0.49999999999988803) + u;
+      return p;
+    });
+    const auto z = logarithm * b;
     r = Chord<N>(z).value();
-    return outside(a, std::numeric_limits<double>::min(), std::numeric_limits<double>::infinity()) |
-           outside(abs(b), 0, 0x1p1017) | outside(abs(z), 0, 0x1.6232bp9);
+    // A b that is infinite or no number shows in z.
+    return outside(a, std::numeric_limits<double>::min(), infinity<double>) | outside(abs(z), 0, 0x1.6232bp9);
   }
 };
 
@@ -164,7 +165,7 @@ struct PowerHighFloat : Kernel<float> {
   static constexpr double worst[] = {0x1.ff701cp-1, 0x1.2f371cp+16};
   template <int N>
   QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
-    return value(a, b, Chord<2 * N>(ln_by_estimate<false>(widen(a)) * widen(b)), r);
+    return value(a, b, Chord<2 * N>(ln_by_estimate(widen(a)) * widen(b)), r);
   }
   // The same for those who know the chord.
   template <int N>

@@ -1,5 +1,5 @@
-// x^(3/2): x times its square root, which enhanced performance and float make from the processor's estimate of
-// 1/sqrt(x); for the high accuracy of double, by cells.
+// x^(3/2): x times its square root, which float makes from the processor's estimate of 1/sqrt(x) at its best and
+// fastest levels; for the high accuracy of double, by cells.
 #include <cmath>
 #include <limits>
 
@@ -57,7 +57,14 @@ struct Pow3o2 : ZeroAtZero<T> {
   }
 };
 
-struct HighDouble : Pow3o2<double> {
+struct FloatRange : Pow3o2<float> {
+  QOR_INLINE static auto beyond(auto x) { return outside(x, 0x1p-68f, 0x1.000002p84f); }
+};
+struct DoubleRange : Pow3o2<double> {
+  QOR_INLINE static auto beyond(auto x) { return outside(x, 0x1p-646, 0x1p682); }
+};
+
+struct HighDouble : DoubleRange {
   static constexpr float ulp = 0.57;
   static constexpr double worst = 0x1.202c504647c9ep-633;
   QOR_INLINE static auto vector(auto x, auto& r) {
@@ -65,43 +72,25 @@ struct HighDouble : Pow3o2<double> {
     // t polynomial ~ sqrt(1 + t)^3 - 1, |t| <= 1/65, error 2^-62
     r = cell.power(polynomial(cell.t, 1.5, 0x1.80000000000c6p-2, -0x1.00000000004d4p-4, 0x1.7fffffc21e7d7p-6,
                               -0x1.7fffff677ffeap-7, 0x1.c018c0c6839e2p-8, -0x1.20173e4f13a7fp-8));
-    return outside(x, 0x1p-646, 0x1p682);
+    return beyond(x);
   }
 };
 
-struct LowDouble : Pow3o2<double> {
+// Random numbers are made by these, so they go without the estimate, which differs between processors.
+template <class Range>
+struct ByRoot : Range {
   static constexpr float ulp = 1.25f;
   static constexpr double worst = 0x1.7c50fffbf3b01p+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = sqrt(x) * x;
-    return outside(x, 0x1p-646, 0x1p682);
-  }
-};
-// The root s = x y from the estimate y, by the series of (1 - 2 e)^(-1/2) in e = 1/2 - s y / 2.
-struct FastDouble : Pow3o2<double> {
-  static constexpr float ulp = 1.1e6f;
-  QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto y = inverse_root_estimate(x), s = x * y, e = 0.5 - (0.5 * y) * s;
-    r = ((1.5 * e + 1.0) * e * s + s) * x;
-    return outside(x, 0x1p-646, 0x1.00001p681);
+    return Range::beyond(x);
   }
 };
 
-struct FloatRange : Pow3o2<float> {
-  QOR_INLINE static auto beyond(auto x) { return outside(x, 0x1p-68f, 0x1.000002p84f); }
-};
 struct FastFloat : FloatRange {
   static constexpr float ulp = 6144;
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = (inverse_root_estimate(x) * x) * x;
-    return beyond(x);
-  }
-};
-struct LowFloat : FloatRange {
-  static constexpr float ulp = 5.2f;
-  QOR_INLINE static auto vector(auto x, auto& r) {
-    const auto y = inverse_root_estimate(x), s = x * y, e = 0.5f - (y * 0.5f) * s;
-    r = (e * s + s) * x;
     return beyond(x);
   }
 };
@@ -124,9 +113,9 @@ struct HighFloat : FloatRange {
 }  // namespace qor::vm
 
 using namespace qor::vm;
-QOR_UNARY(dPow3o2, la, LowDouble)
+QOR_UNARY(dPow3o2, la, ByRoot<DoubleRange>)
 QOR_UNARY(dPow3o2, ha, HighDouble)
-QOR_UNARY(dPow3o2, ep, FastDouble)
-QOR_UNARY(sPow3o2, la, LowFloat)
+QOR_UNARY(dPow3o2, ep, ByRoot<DoubleRange>)
+QOR_UNARY(sPow3o2, la, ByRoot<FloatRange>)
 QOR_UNARY(sPow3o2, ha, HighFloat)
 QOR_UNARY(sPow3o2, ep, FastFloat)
