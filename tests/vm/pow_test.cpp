@@ -35,7 +35,8 @@ TEST(Powers, FollowTheRulesOfTheStandard) {
            {-2, 0x1p60, inf, ZEM_OVERFLOW}, {0x1p-1070, 0.5, 0x1p-535}, {1 + 0x1p-52, 0x1p-20, 1}, {2, 999, 0x1p999});
   SPECIAL2(dPowr, {2, 1024, inf, ZEM_OVERFLOW}, {2, -1074, 0x1p-1074, ZEM_UNDERFLOW}, {2, -1030, 0x1p-1030},
            {2, -1080, 0.0, ZEM_UNDERFLOW});
-  SPECIAL2(sPow, {2, 151, inf, ZEM_OVERFLOW}, {2, -149, 0x1p-149});
+  SPECIAL2(sPow, {2, 128, inf, ZEM_OVERFLOW}, {2, 151, inf, ZEM_OVERFLOW}, {2, -149, 0x1p-149});
+  SPECIAL2(sPowr, {2, 128, inf, ZEM_OVERFLOW}, {3, 90, inf, ZEM_OVERFLOW}, {0.5, -135, inf, ZEM_OVERFLOW});
   _zemSetMode(ZEM_FTZDAZ_ON);
   SPECIAL2(dPow, {1e-310, 0.5, 0.0}, {1e-310, -1, inf, ZEM_DOMAIN});
   SPECIAL2(sPowr, {1e-40f, 0.5, 0.0});

@@ -169,9 +169,14 @@ struct PowerHighFloat : Kernel<float> {
   }
   // The same for those who know the chord.
   template <int N>
-  QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, const Chord<2 * N>& chord, Vec<float, N>& r) {
+  QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N>, const Chord<2 * N>& chord, Vec<float, N>& r) {
     r = narrow(chord.value());
-    return no_float_base(a) | not_finite(b) | narrow_mask(outside(abs(chord.z), 0, 0x1.9fe37p6));
+    // Above `last_finite` the power is infinite, and below -103.97 not even a subnormal number is left. Both
+    // comparisons flag a b that is infinite or no number, too.
+    constexpr double last_finite = 0x1.62e42fee1e926p+6;
+    constexpr std::uint32_t vanishing = 0x80000000 + Bound<double>(0x1.9fe37p6).top;  // the upper word of -103.97
+    return no_float_base(a) | narrow_mask(above(chord.z, last_finite)) |
+           word_outside<float>(as<std::uint32_t>(upper_words(chord.z)), 0, vanishing);
   }
 };
 
