@@ -22,6 +22,17 @@ TEST(Powers, AreAsAccurateAsTheyClaim) {
   ACCURACY2(dPow, pow(x, y), {2, 10}, {-310, -300});
 }
 
+// Down to the least normal numbers no step gives subnormal ones, which would be lost.
+TEST(Powers, KeepTheirDigitsWhereSubnormalNumbersAreFlushed) {
+  const FlushToZero on;
+  ACCURACY2(dPow, pow(x, y), {2, 2.01}, {-1014, -1000});
+  ACCURACY2(dPowr, pow(x, y), {2, 2.01}, {-1014, -1000});
+  ACCURACY2(dPowx, pow(x, y), {2, 2.01}, {-1014, -1000});
+  ACCURACY2(sPow, pow(x, y), {2, 2.01}, {-125, -110});
+  ACCURACY2(sPowr, pow(x, y), {2, 2.01}, {-125, -110});
+  ACCURACY2(sPowx, pow(x, y), {2, 2.01}, {-125, -110});
+}
+
 TEST(Powers, FollowTheRulesOfTheStandard) {
   SPECIAL2_SD(Pow, {1, qnan, 1}, {qnan, 0.0, 1}, {-0.0, -3, -inf, ZEM_DOMAIN}, {-0.0, -2, inf, ZEM_DOMAIN},
               {-0.0, 3, -0.0}, {-0.0, 0.5, 0.0}, {-1, inf, 1}, {-1, 0x1p60, 1}, {-1, -5, -1},

@@ -95,8 +95,8 @@ struct PowerInPairs : Kernel<double> {
       r = (power.rest + power.high) * power.scale;
     } else {
       const ReducedExponent<N> e(z);
-      const auto power = gather_pairs(tables::pow_exp2, e.row).first * e.scale;
-      r = polynomial(e.x, c1, c2, c3, c4, c5) * (e.x * power) + power;
+      const auto power = gather_pairs(tables::pow_exp2, e.row).first;
+      r = (polynomial(e.x, c1, c2, c3, c4, c5) * (e.x * power) + power) * e.scale;
     }
     return outside(a, std::numeric_limits<double>::min(), infinity<double>) | outside(abs(b), 0, 0x1p1017) |
            outside(abs(z.high), 0, limit);
