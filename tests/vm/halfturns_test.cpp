@@ -224,12 +224,16 @@ TEST(HalfTurns, SubnormalNumbersCountAsZeroOnDemand) {
 
 // Near their ends, short polynomials pass 1, where the arc sine has no value.
 template <class T>
-void expect_at_most_one(void (*const (&table)[3])(int, const T*, T*), T peak) {
+void expect_at_most_one(void (*const (&table)[3])(int, const T*, T*), T peak, T period = 0) {
   std::mt19937 random(1);
-  std::uniform_real_distribution<double> exponent(-16, -1);
+  std::uniform_real_distribution<double> exponent(-16, -1), turns(0, 45);
   std::vector<T> a(20000), r(a.size());
   for (int slot = 0; slot < 3; ++slot) {
-    for (T& x : a) x = peak * T(1 - std::pow(10, exponent(random)));
+    for (T& x : a) {
+      const T top = peak + period * std::trunc(T(std::exp2(turns(random))));
+      x = top * T(1 - std::pow(10, exponent(random)));
+      if (random() % 2) x = -x;
+    }
     table[slot](int(a.size()), a.data(), r.data());
     for (std::size_t i = 0; i < a.size(); ++i) ASSERT_LE(std::fabs(r[i]), 1) << slot << std::hexfloat << " " << a[i];
   }
@@ -239,8 +243,8 @@ TEST(HalfTurns, ResultsAreAtMostOne) {
   expect_at_most_one<double>(qor_zem_kernel_dSinpi_ttab, 0.5);
   expect_at_most_one<float>(qor_zem_kernel_sCospi_ttab, 1);
   expect_at_most_one<double>(qor_zem_kernel_dCospi_ttab, 1);
-  expect_at_most_one<float>(qor_zem_kernel_sSind_ttab, 90);
-  expect_at_most_one<double>(qor_zem_kernel_dSind_ttab, 90);
-  expect_at_most_one<float>(qor_zem_kernel_sCosd_ttab, 180);
-  expect_at_most_one<double>(qor_zem_kernel_dCosd_ttab, 180);
+  expect_at_most_one<float>(qor_zem_kernel_sSind_ttab, 90, 180);
+  expect_at_most_one<double>(qor_zem_kernel_dSind_ttab, 90, 180);
+  expect_at_most_one<float>(qor_zem_kernel_sCosd_ttab, 180, 180);
+  expect_at_most_one<double>(qor_zem_kernel_dCosd_ttab, 180, 180);
 }

@@ -105,6 +105,11 @@ struct ByPolynomial : Function {
   QOR_INLINE static auto sine(auto size, auto n) { return vm::sine<Level>((size - n * 180) * degree<T>.full); }
 };
 
+template <class V>
+QOR_INLINE V at_most_one(V sine) {
+  return max(V(-1), min(V(1), sine));
+}
+
 struct FloatLow : ByPolynomial<FloatLow, Float> {
   static constexpr float ulp = 2.3f;
   static constexpr double worst = 0x1.c5c4bp+2;
@@ -124,10 +129,8 @@ struct FloatFastCosine : ByPolynomial<FloatFastCosine, Float> {
   static constexpr double worst = 0x1.3cde46p+5;
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, error 2^-12
   QOR_INLINE static auto cubic(auto z) { return polynomial(z, -0.165961236f, 0.0075742775f); }
-  template <class V>
-  QOR_INLINE static V sine(V size, V n) {
-    return max(V(-1), min(V(1), ByPolynomial::sine(size, n)));  // close to 1 the polynomial passes it
-  }
+  // Close to 1 the polynomial passes it.
+  QOR_INLINE static auto sine(auto size, auto n) { return at_most_one(ByPolynomial::sine(size, n)); }
 };
 struct FloatHigh : ByPolynomial<FloatHigh, Float> {
   static constexpr float ulp = 0.51f;
@@ -162,6 +165,21 @@ struct DoubleFast : ByPolynomial<DoubleFast<Function>, Function> {
   // r + r^3 cubic(r^2) ~ sin(r), |r| <= pi/2, relative error 2^-27
   QOR_INLINE static auto cubic(auto z) {
     return polynomial(z, -0.16666658839437162, 0.008333046645248707, -0.0001980808536178708, 2.6022725384503947e-06);
+  }
+};
+
+// From some 4e8 on, n is rounded so far that the rest may pass 90 degrees, and the polynomial 1.
+struct CosdFast : Cosd<DoubleFast<DoubleCosine>> {
+  static constexpr int wide_registers = registers;
+  QOR_INLINE static auto unusual(auto x) { return above(abs(x), 0x1p28); }
+  QOR_INLINE static auto vector(auto x, auto& r) {
+    Cosd::vector(x, r);
+    return unusual(x);
+  }
+  QOR_INLINE static auto wide(auto, auto x, auto& r) {
+    const auto large = Cosd::vector(x, r);
+    r = at_most_one(r);
+    return any(large) ? Cosd::wide(large, x, r) : large;
   }
 };
 
@@ -236,4 +254,4 @@ QOR_UNARY(sCosd, ha, Cosd<FloatHigh>)
 QOR_UNARY(sCosd, ep, Cosd<FloatFastCosine>)
 QOR_UNARY(dCosd, la, CosdLow)
 QOR_UNARY(dCosd, ha, CosdHigh)
-QOR_UNARY(dCosd, ep, Cosd<DoubleFast<DoubleCosine>>)
+QOR_UNARY(dCosd, ep, CosdFast)
