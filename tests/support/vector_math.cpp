@@ -62,22 +62,38 @@ extern "C" {
 }
 
 const Claims& claims(const std::string& function) {
-#define AT(function, level) (&zem_##function##_##level##_claim ? zem_##function##_##level##_claim : qor::vm::Claim{0})
-#define CLAIMS_la_ha_ep(f) AT(f, la_ha_ep), AT(f, la_ha_ep), AT(f, la_ha_ep)
-#define CLAIMS_la_ha(f) AT(f, la_ha), AT(f, la_ha), AT(f, ep)
-#define CLAIMS_la_ep(f) AT(f, la_ep), AT(f, ha), AT(f, la_ep)
+#define CLAIMS_la_ha_ep(f) \
+  { &zem_##f##_la_ha_ep_claim, &zem_##f##_la_ha_ep_claim, &zem_##f##_la_ha_ep_claim }
+#define CLAIMS_la_ha(f) \
+  { &zem_##f##_la_ha_claim, &zem_##f##_la_ha_claim, &zem_##f##_ep_claim }
+#define CLAIMS_la_ep(f) \
+  { &zem_##f##_la_ep_claim, &zem_##f##_ha_claim, &zem_##f##_la_ep_claim }
 #define CLAIMS_la_ep_strided_each(f) CLAIMS_la_ep(f)
-#define CLAIMS_each(f) AT(f, la), AT(f, ha), AT(f, ep)
+#define CLAIMS_each(f) \
+  { &zem_##f##_la_claim, &zem_##f##_ha_claim, &zem_##f##_ep_claim }
 #define CLAIMS_STRIDED_la_ha_ep(f) CLAIMS_la_ha_ep(f##I)
 #define CLAIMS_STRIDED_la_ha(f) CLAIMS_la_ha(f##I)
 #define CLAIMS_STRIDED_la_ep(f) CLAIMS_la_ep(f##I)
 #define CLAIMS_STRIDED_la_ep_strided_each(f) CLAIMS_each(f##I)
 #define CLAIMS_STRIDED_each(f) CLAIMS_each(f##I)
 #define QOR_FUNCTION(t, F, form, levels, la, ha, ep) \
-  {#t #F, Claims{{CLAIMS_##levels(t##F)}}}, {#t #F "I", Claims{{CLAIMS_STRIDED_##levels(t##F)}}},
-  static const std::map<std::string, Claims> all = {
+  {#t #F, CLAIMS_##levels(t##F)}, {#t #F "I", CLAIMS_STRIDED_##levels(t##F)},
+  static const struct {
+    const char* function;
+    const qor::vm::Claim* level[3];  // null if there is none
+  } rows[] = {
 #include <qor/vector_math_functions.def>
   };
+  // The compiler would take half a minute for these rows as a map's initializer.
+  static const std::map<std::string, Claims> all = [] {
+    std::map<std::string, Claims> all;
+    for (const auto& row : rows) {
+      for (int slot = 0; slot < 3; ++slot) {
+        all[row.function].level[slot] = row.level[slot] ? *row.level[slot] : qor::vm::Claim{0};
+      }
+    }
+    return all;
+  }();
   return all.at(function);
 }
 

@@ -184,5 +184,21 @@ void check(const Function<In, Out>& f) {
   }
 #define QOR_PACK(t, F, form)
 #include <qor/vector_math_functions.def>
+#undef QOR_FUNCTION
+
+// The accuracy tests hold each kernel to its own claim, and this one holds the claims to the levels: it fails for a
+// kernel that is registered for another level, and for a claim that was loosened to let a test pass.
+TEST(Levels, ClaimWhatTheyPromise) {
+  const auto check = [](const std::string& function) {
+    const auto& [low, high, fast] = test::claims(function).level;
+    const float half_the_digits = function[0] == 's' ? 0x1p13f : 0x1p26f;
+    EXPECT_LE(high.ulp, function.substr(1, 10) == "LinearFrac" ? 3 : 1.25) << function;
+    EXPECT_TRUE(high.ulp <= low.ulp && low.ulp <= 8) << function << " " << low.ulp;
+    EXPECT_TRUE(low.ulp <= fast.ulp && fast.ulp <= half_the_digits) << function << " " << fast.ulp;
+  };
+#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) \
+  if constexpr (std::is_floating_point_v<QOR_TYPE_##t>) check(#t #F), check(#t #F "I");
+#include <qor/vector_math_functions.def>
+}
 
 }  // namespace

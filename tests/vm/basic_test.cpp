@@ -12,11 +12,6 @@ namespace {
 constexpr double tiny = 0x1p-1074, tiny_float = 0x1p-149;
 constexpr double largest = std::numeric_limits<double>::max(), largest_float = std::numeric_limits<float>::max();
 
-struct Flushing {
-  Flushing() { _zemSetMode(ZEM_FTZDAZ_ON); }
-  ~Flushing() { _zemSetMode(ZEM_FTZDAZ_OFF); }
-};
-
 }  // namespace
 
 TEST(Rounding, GoesWhereTheNameSays) {
@@ -28,7 +23,7 @@ TEST(Rounding, GoesWhereTheNameSays) {
   SPECIAL_SD(Round, {2.5, 3}, {-2.5, -3}, {0.5, 1}, {-0.5, -1}, {0.499999970197678, 0.0}, {-0.4, -0.0}, {inf, inf},
              {8388607.5, 8388608}, {-0x1p40, -0x1p40}, {-inf, -inf}, {qnan, qnan}, {tiny_float, 0.0});
   SPECIAL(dRound, {4503599627370494.5, 4503599627370495}, {4503599627370495.5, 4503599627370496});
-  const Flushing on;
+  const FlushToZero on;
   SPECIAL(sCeil, {tiny_float, 0.0});
   SPECIAL(dFloor, {-tiny, -0.0});
   SPECIAL(dRound, {-tiny, -0.0});
@@ -68,6 +63,15 @@ TEST(Arithmetic, IsAsAccurateAsItClaims) {
   ACCURACY2(dDiv, x / y, {-5, 5}, {-1e9, 1e9});
 }
 
+TEST(Arithmetic, TakesOneNumberInPlaceOfEitherArray) {
+  const double a[] = {1, 2, 3}, number = 5;
+  double r[3];
+  _zemdSubI(3, a, 1, &number, 0, r, 1);
+  EXPECT_TRUE(r[0] == -4 && r[1] == -3 && r[2] == -2);
+  _zemdSubI(3, &number, 0, a, 1, r, 1);
+  EXPECT_TRUE(r[0] == 4 && r[1] == 3 && r[2] == 2);
+}
+
 TEST(Arithmetic, ReportsDivisionsByZero) {
   SPECIAL_SD(Inv, {0.0, inf, ZEM_SINGULARITY}, {-0.0, -inf, ZEM_SINGULARITY}, {inf, 0.0}, {-inf, -0.0}, {qnan, qnan});
   SPECIAL2_SD(Div, {0.0, 0.0, qnan, ZEM_SINGULARITY}, {1, -0.0, -inf, ZEM_SINGULARITY}, {1, inf, 0.0}, {qnan, 2, qnan});
@@ -79,7 +83,7 @@ TEST(Arithmetic, ReportsDivisionsByZero) {
   _zemClearErrStatus();
   _zemsDiv(3, a, b, r);
   EXPECT_EQ(_zemGetErrStatus(), ZEM_OK);
-  const Flushing on;
+  const FlushToZero on;
   SPECIAL(dInv, {tiny, inf, ZEM_SINGULARITY});
   _zemClearErrStatus();
   _zemsInv(1, &b[1], r);
@@ -98,6 +102,10 @@ TEST(Arithmetic, AbsTreatsNaNsAsEachFormDoes) {
   EXPECT_EQ(r[2], inf);
   _zemdAbsI(1, a, 2, r, 2);
   EXPECT_EQ(bits(r[0]), 0x7FF4000000000001);
+  // Contiguous doubles are multiplied, but not by the thread's mode.
+  const FlushToZero on;
+  _zemdAbs(1, &tiny, r);
+  EXPECT_EQ(r[0], tiny);
 }
 
 template <class T>
@@ -138,7 +146,7 @@ TEST(Selection, FollowsItsRulesForZerosAndNaNs) {
   SPECIAL2_SD(MaxMag, {-5, 2, -5}, {2, -5, -5}, {-3, 3, 3}, {3, -3, 3}, {0.0, -0.0, 0.0}, {-0.0, 0.0, -0.0},
               {-inf, 1e30, -inf}, {-inf, inf, inf}, {qnan, -7, -7});
   SPECIAL2_SD(MinMag, {-5, 2, 2}, {-3, 3, -3}, {3, -3, -3}, {0.0, -0.0, 0.0}, {-inf, 1e30, 1e30}, {2, qnan, 2});
-  const Flushing on;
+  const FlushToZero on;
   SPECIAL2(dFmax, {tiny, qnan, 0.0});
   SPECIAL2(sFmin, {qnan, -tiny_float, -0.0});
 }
@@ -152,7 +160,7 @@ TEST(Selection, NextAfterStepsToTheNeighbour) {
            {-tiny_float, 1, -0.0, ZEM_UNDERFLOW});
   SPECIAL2(dNextAfter, {1, 2, 1 + 0x1p-52}, {0x1p1022, 1, 0x1.fffffffffffffp1021}, {largest, inf, inf, ZEM_OVERFLOW},
            {0.0, -1, -tiny, ZEM_UNDERFLOW}, {0x1p-1022, 0, 0x1p-1022 - tiny, ZEM_UNDERFLOW});
-  const Flushing on;
+  const FlushToZero on;
   SPECIAL2(dNextAfter, {5 * tiny, 1, 6 * tiny, ZEM_UNDERFLOW}, {5 * tiny, 3 * tiny, 3 * tiny});
 }
 

@@ -6,12 +6,13 @@
 using namespace test;
 
 TEST(Exponentials, AreAsAccurateAsTheyClaim) {
-  ACCURACY(dExp, exp(x), {-708, 709.7}, {-1, 1});
-  ACCURACY(sExp, exp(x), {-87, 88.7}, {-1, 1});
-  ACCURACY(dExp2, exp2(x), {-1021, 1023.9}, {-1, 1});
-  ACCURACY(sExp2, exp2(x), {-126, 127.9}, {-1, 1});
-  ACCURACY(dExp10, exp10(x), {-307, 308.2}, {-1, 1});
-  ACCURACY(sExp10, exp10(x), {-37.9, 38.5}, {-1, 1});
+  // The last ranges give subnormal results.
+  ACCURACY(dExp, exp(x), {-708, 709.7}, {-1, 1}, {-745, -708});
+  ACCURACY(sExp, exp(x), {-87, 88.7}, {-1, 1}, {-103, -87});
+  ACCURACY(dExp2, exp2(x), {-1021, 1023.9}, {-1, 1}, {-1074, -1021});
+  ACCURACY(sExp2, exp2(x), {-126, 127.9}, {-1, 1}, {-149, -126});
+  ACCURACY(dExp10, exp10(x), {-307, 308.2}, {-1, 1}, {-323, -307});
+  ACCURACY(sExp10, exp10(x), {-37.9, 38.5}, {-1, 1}, {-45, -37.9});
   ACCURACY(dExpm1, expm1(x), {-90, 709.7}, {-1, 1}, {-0.01, 0.01}, {35, 45});
   ACCURACY(sExpm1, expm1(x), {-90, 88.7}, {-1, 1}, {-0.01, 0.01});
 }

@@ -113,6 +113,23 @@ TEST(Reports, DescribeEachFailingElementInOrder) {
   });
 }
 
+TEST(Reports, ShowBothArguments) {
+  on_new_thread(nullptr, [] {
+    const float a[] = {1, 2, 3}, b[] = {1, 1, 1000};
+    float r[2];
+    _zemSetErrorCallBack(record);
+    _zemSetMode(ZEM_ERRMODE_CALLBACK | ZEM_ERRMODE_STDERR);
+    _zemSetInterfInputVectorPointer(a);
+    seen.clear();
+    testing::internal::CaptureStderr();
+    _zemsPow(2, a + 1, b + 1, r);
+    const std::string printed = testing::internal::GetCapturedStderr();
+    ASSERT_EQ(seen.size(), 1u);
+    EXPECT_TRUE(seen[0].index == 2 && seen[0].arg1 == 3 && seen[0].arg2 == 1000);
+    EXPECT_NE(printed.find("second argument[2] = 1000\n  result[2]"), std::string::npos) << printed;
+  });
+}
+
 TEST(Reports, LetTheCallbackChangeTheResult) {
   on_new_thread(nullptr, [] {
     const float a[] = {1, 0, 2, 0, 4};

@@ -237,4 +237,6 @@ TEST(Roots, OfSubnormalNumbersByCallersOrThreadsMode) {
   EXPECT_EQ(r[0], 5 * smallest);
   _zemdHypot_50(1, a, b, r);
   EXPECT_EQ(r[0], 0);
+  _zemsHypot(1, a_float, &a_float[1], r_float);
+  EXPECT_EQ(r_float[0], a_float[0]);
 }
