@@ -18,6 +18,11 @@
      _zem<t><F>_21 (s, c), _50 (d, z)         low accuracy: the last one or two bits may be wrong
      _zem<t><F>_11 (s, c), _26 (d, z)         enhanced performance: about half of the bits are right
 
+   Each also has a strided form, with an I behind <F> and an increment behind each array. Element i is x[i * increment],
+   so a negative increment counts back from the pointer. (BLAS takes the other end: with its pointer, elements before
+   the array would be read.) Increment 0 repeats one number. With increments other than 1, last bits of results may
+   differ.
+
    Behind an entry point stands one slot of the function's dispatch table qor_zem_kernel_<t><F>_ttab (0 LA, 1 HA, 2 EP),
    which can be called directly. */
 #ifndef QOR_VECTOR_MATH_H
@@ -36,7 +41,12 @@ typedef double _Complex ZemComplexDouble;
 #endif
 
 /* What went wrong with an element; a thread keeps the last one. Ask _zemGetErrStatus for it, not <fenv.h>: formulas
-   that run over all elements may raise flags that none of them deserves. */
+   that run over all elements may raise flags that none of them deserves.
+
+   ZEM_OK doesn't promise finite results. Complex functions report overflow at most. These real ones keep silent about
+     overflow   sums, products and quotients, Inv, Sqr, Fdim, Hypot, Pow3o2, Powx, Erfcx, Y1 and Yn
+     poles      Tanpi, Tand, Powr, Y0, Y1 and Yn
+     NaN        sums, products and quotients, Remainder, Sinpi, Cospi, SinCospi, Powr, Y0, Y1 and Yn */
 enum { ZEM_OK = 0, ZEM_DOMAIN = 1, ZEM_SINGULARITY = 2, ZEM_OVERFLOW = 3, ZEM_UNDERFLOW = 4 };
 
 /* The mode word of a thread. Setting a mode replaces the fields that are not zero in it and keeps the others. A thread's
@@ -88,7 +98,8 @@ int32_t _zemClearErrStatus(void);
 ZemErrorCallBack _zemSetErrorCallBack(ZemErrorCallBack callback); /* returns the callback before */
 ZemErrorCallBack _zemGetErrorCallBack(void);
 ZemErrorCallBack _zemClearErrorCallBack(void);
-/* When a long vector is computed in parts: its beginning, so that reports count elements from there. */
+/* When a long vector is computed in parts: its beginning, so that reports count elements from there, until a null
+   pointer ends it. Returns the new address, not the one before. */
 const void* _zemSetInterfInputVectorPointer(const void* base);
 
 uint32_t qor_zem_kernel_SetMode(uint32_t mode);

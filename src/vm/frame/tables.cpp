@@ -1,4 +1,12 @@
-// The exported dispatch tables and entry points of all vector-math functions, made from the list of functions.
+// The exported dispatch tables and entry points of all vector-math functions, made from the list of functions. Macros
+// put the names together, so that no search finds them whole. The way of a call:
+//
+//   _zemdExp(n, a, r)            ENTRY below: calls what stands in
+//   qor_zem_kernel_dExp_ttab[1]  TABLE below: the slot of high accuracy, which holds
+//   zem_dExp_ha(n, a, r)         QOR_UNARY(dExp, ha, ExpDoubleHigh) at the end of kernels/explog/exp.cpp
+//   call, run                    kernel.hpp: the floating-point environment, and the loop over the arrays with
+//   ExpDoubleHigh::vector        the formula. Lanes that it flags go on in SlowPath, to
+//   ExpDoubleHigh::wide, lane    and those that fail to handle_failure in report.cpp
 //
 // The tables lie back to back in the order of the list, first all unit forms, then all strided ones: 48 bytes each, the
 // three kernels and right behind them the three cost figures.
