@@ -88,6 +88,8 @@ TEST(Arithmetic, ReportsDivisionsByZero) {
   _zemClearErrStatus();
   _zemsInv(1, &b[1], r);
   EXPECT_EQ(_zemGetErrStatus(), ZEM_OK);
+  _zemsDiv(1, &b[1], &a[1], r);
+  EXPECT_EQ(r[0], b[1]);
   _zemsInv_11(1, &b[1], r);
   EXPECT_EQ(_zemClearErrStatus(), ZEM_SINGULARITY);
 }

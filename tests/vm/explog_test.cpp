@@ -114,6 +114,21 @@ TEST(Logarithms, KnowTheirDomain) {
   SPECIAL(sLog2, {1e-40f, -inf, ZEM_SINGULARITY});
 }
 
+// The thread's mode has no say in these, except where the increments aren't 1.
+TEST(Logarithms, AndExpm1TakeSubnormalNumbersAsTheCallerDoes) {
+  const FlushToZero on;
+  const float small = 1e-40f;
+  const double tiny = 1e-310;
+  float s;
+  double d;
+  _zemsExpm1(1, &small, &s);
+  EXPECT_EQ(s, small);
+  _zemdLog1p(1, &tiny, &d);
+  EXPECT_EQ(d, tiny);
+  _zemdLog1pI(1, &tiny, 1, &d, 2);
+  EXPECT_EQ(d, 0);
+}
+
 TEST(Logarithms, LogbGivesTheExponent) {
   SPECIAL_SD(Logb, {1, 0.0}, {2, 1}, {0.75, -1}, {-8, 3}, {inf, inf}, {-inf, inf}, {qnan, qnan},
              {0.0, -inf, ZEM_DOMAIN}, {-0x1p-126, -126});
