@@ -66,15 +66,17 @@ struct Moments {
   template <class U>
   void merge(const Moments<U>& b) {
     if (b.weight == 0) return;
+    if (weight == 0) return assign(b);
     const T wa = weight, wb = b.weight, w = wa + wb, r = 1 / w;
     T *const ma = slot[mean], *const ca2 = slot[cent2], *const ca3 = slot[cent3], *const ca4 = slot[cent4];
     const U *const mb = b.slot[mean], *const cb2 = b.slot[cent2], *const cb3 = b.slot[cent3],
                    *const cb4 = b.slot[cent4];
-    if (products && b.products) {
-      const T f = wa == 0 || !finds_means() ? 0 : wa * wb / w;
+    if (products) {
+      const T f = wa * wb / w;
       upper_triangle(p, [&](std::int64_t j, std::int64_t k) {
         T& sum = products[j + k * leading];
-        sum = f * (ma[j] * (ma[k] - mb[k]) + mb[j] * (mb[k] - ma[k])) + (sum + b.products[j + k * leading]);
+        sum += b.products[j + k * leading];
+        if (finds_means()) sum = f * (ma[j] * (ma[k] - mb[k]) + mb[j] * (mb[k] - ma[k])) + sum;
       });
     }
     const T g = ((wa * wa + wb * wb) - wa * wb) * (wa * wb) * r;
@@ -94,11 +96,6 @@ struct Moments {
     }
     weight = w;
     squares += b.squares;
-  }
-  // The same, without a rounding when there are none yet.
-  template <class U>
-  void add(const Moments<U>& b) {
-    weight == 0 ? assign(b) : merge(b);
   }
 };
 

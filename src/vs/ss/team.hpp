@@ -163,7 +163,7 @@ class Team {
       }
       const std::int64_t stop = end - first > longest_part ? first + longest_part : end;
       fold_part(folding_, worker.scratch, part, first, stop);
-      worker.merged.add(part);
+      worker.merged.merge(part);
       first = stop;
     }
     part.assign(worker.merged);
@@ -200,7 +200,7 @@ class Team {
         if (part.slots >> k & 1) part.slot[k][0] = sums[k][j];
       }
       if (j == stretches - 1) folding_(worker.scratch, part, first, left);
-      worker.merged.add(part);
+      worker.merged.merge(part);
     }
     return left;
   }
