@@ -1,8 +1,10 @@
 // The Basic computation: moments, sums and matrices of products, by a choice of methods, in one batch or many.
 //
-// estimates.cpp says which results are needed, and moments.cpp has the formulas that gather them. A thread folds its
-// share of the observations by folding.hpp; team.hpp shares them out and merges what comes of it. basic_results.hpp
-// turns moments into results, and back for the next batch, whose memory of the last one is batches.hpp.
+// estimates.cpp says which results are needed, and moments.cpp has the formulas that gather them. team.hpp shares the
+// observations out to threads and merges what comes of it. Each thread takes its share by worker.hpp, which cuts long
+// ones into parts, and folding.hpp hands these to the formulas, tile by tile. basic_results.hpp turns moments into
+// results, and back for the next batch, whose memory of the last one is batches.hpp. Shapes that the unit of the data
+// has spoilt are computed again by shapes.hpp.
 #include <algorithm>
 #include <bit>
 

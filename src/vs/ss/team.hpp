@@ -1,5 +1,5 @@
-// The threads of a Basic computation. Each folds its share of the observations into moments of its own; these are
-// merged in the order of the threads.
+// The threads of a Basic computation. Each folds its share of the observations into moments of its own (worker.hpp);
+// these are merged in the order of the threads.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -8,7 +8,7 @@
 
 #include "platform/buffer.hpp"
 #include "platform/parallel.hpp"
-#include "vs/ss/folding.hpp"
+#include "vs/ss/worker.hpp"
 
 namespace qor::vs::ss {
 
@@ -51,7 +51,8 @@ class Team {
     add_distance(all.weight);
     const auto work = [&](std::int64_t thread, std::int64_t) {
       if (thread > 0) workers_[thread].moments.clear();
-      fold_share(workers_[thread], thread);
+      const std::int64_t first = thread * share_;
+      workers_[thread].fold(folding_, first, thread + 1 < threads_ ? first + share_ : folding_.data.n);
       if (shared) add_columns(workers_[thread], thread, shared);
     };
     parallel_threads(threading_, threads_, double(work_), work);
@@ -64,19 +65,6 @@ class Team {
   T* scratch() const { return workers_[0].scratch.x; }
 
  private:
-  // So many observations add to the same sums, one after the other. Float sums lose digits with each: those of longer
-  // data are merged in double.
-  static constexpr bool is_float = sizeof(T) == 4;
-  static constexpr std::int64_t longest_sum = is_float ? 4096 : INT64_MAX;
-  // From here on a single variable is read in stretches side by side.
-  static constexpr std::int64_t long_variable = is_float ? longest_sum + 1 : 65536;
-
-  struct Worker {
-    Moments<T> moments;      // of the thread's share, or of a part of it,
-    Moments<double> merged;  // and of the parts before
-    Scratch<T> scratch;
-  };
-
   // Cuts memory into arrays that begin at lines of the cache. Without memory it only counts the bytes.
   struct Cutter {
     std::uintptr_t memory;
@@ -100,20 +88,21 @@ class Team {
   };
 
   bool reserve_for_threads(bool resumed) {
-    const std::int64_t p = folding_.data.p, n = folding_.data.n, share = threads_ == 1 ? n : n / threads_;
+    share_ = threads_ == 1 ? folding_.data.n : folding_.data.n / threads_;
     // When the matrix outweighs the observations, the threads share one, of which each sums some columns.
     const bool whole = folding_.kernel.averages || folding_.weights;
-    shares_matrix_ = folding_.matrix && threads_ > 1 && (whole ? share : std::min(folding_.block, share)) < p;
-    const bool parts = is_long(n) || (is_float && resumed);
+    shares_matrix_ =
+        folding_.matrix && threads_ > 1 && (whole ? share_ : std::min(folding_.block, share_)) < folding_.data.p;
+    const bool merges = Worker<T>::merges(folding_, folding_.data.n, resumed);
 
-    if (threads_ > 1 && !(several_ = Buffer<Worker>({threads_}))) return false;
+    if (threads_ > 1 && !(several_ = Buffer<Worker<T>>({threads_}))) return false;
     workers_ = threads_ > 1 ? several_.get() : &alone_;
     const auto cut_all = [&](std::uintptr_t memory) {
       Cutter cutter{memory};
       for (std::int64_t t = 0; t < threads_; ++t) {
-        Worker& worker = *new (&workers_[t]) Worker;
+        Worker<T>& worker = *new (&workers_[t]) Worker<T>;
         cutter.cut(worker.moments, folding_, folding_.matrix && !(shares_matrix_ && t > 0));
-        if (parts) cutter.cut(worker.merged, folding_, folding_.matrix && !shares_matrix_);
+        if (merges) cutter.cut(worker.merged, folding_, folding_.matrix && !shares_matrix_);
         const std::int64_t tile = folding_.tile * worker.moments.leading;
         for (T** room : {&worker.scratch.x, &worker.scratch.deviations, &worker.scratch.scaled}) {
           if (folding_.matrix || room == &worker.scratch.x) cutter.cut(*room, tile);
@@ -132,7 +121,7 @@ class Team {
     if (!all.finds_means()) {
       folding_.centre = all.slot[mean];
       for (std::int64_t t = 1; t < threads_; ++t) workers_[t].moments.slot[mean] = all.slot[mean];
-    } else if (shares_matrix_ && (folding_.kernel.averages || is_long(folding_.data.n))) {
+    } else if (shares_matrix_ && (folding_.kernel.averages || Worker<T>::merges(folding_, folding_.data.n, false))) {
       // An observation is near enough to the mean, which nobody knows yet.
       const T* const w = folding_.weights;
       const std::int64_t n = folding_.data.n, i = w ? std::find_if(w, w + n, [](T w) { return w != 0; }) - w : 0;
@@ -140,72 +129,7 @@ class Team {
     }
   }
 
-  bool is_alone() const { return folding_.data.p == 1 && !folding_.weights && !folding_.matrix; }
-  bool is_long(std::int64_t count) const { return count > longest_sum || (is_alone() && count >= long_variable); }
-
-  void fold_share(Worker& worker, std::int64_t thread) const {
-    const std::int64_t n = folding_.data.n, share = threads_ == 1 ? n : n / threads_;
-    std::int64_t first = thread * share;
-    const std::int64_t end = thread + 1 < threads_ ? first + share : n;
-    Moments<T>& part = worker.moments;
-    // The ratio is the number of observations, if their weights are equal.
-    const bool goes_on_from_many =
-        is_float && part.weight != 0 && !(double(part.weight) * part.weight / part.squares < double(longest_sum));
-    if (!is_long(end - first) && !goes_on_from_many) return folding_(worker.scratch, part, first, end);
-
-    // What is read twice should stay in the cache, unless each part costs a matrix.
-    const std::int64_t longest_part = folding_.matrix ? longest_sum : std::min(folding_.block, longest_sum);
-    worker.merged.assign(part);
-    while (first < end) {
-      if (is_alone() && is_long(end - first)) {
-        first = fold_stretches(worker, first, end);
-        continue;
-      }
-      const std::int64_t stop = end - first > longest_part ? first + longest_part : end;
-      fold_part(folding_, worker.scratch, part, first, stop);
-      worker.merged.merge(part);
-      first = stop;
-    }
-    part.assign(worker.merged);
-  }
-
-  // Double keeps the steps of the one-pass method, however long the data.
-  static void fold_part(const Folding<T>& folding, Scratch<T>& scratch, Moments<T>& part, std::int64_t first,
-                        std::int64_t end) {
-    if (is_float && folding.kernel.averages) return folding.read_twice(scratch, part, first, end);
-    part.clear();
-    folding(scratch, part, first, end);
-  }
-
-  // In one variable alone each operation waits for the one before. So eight stretches are read like eight variables,
-  // and merged as the shares of threads are. Returns where the last one ends.
-  std::int64_t fold_stretches(Worker& worker, std::int64_t first, std::int64_t end) const {
-    constexpr int stretches = 8;
-    const std::int64_t length = std::min((end - first) / stretches, longest_sum);
-    const Folding<T> side_by_side({folding_.data.x + first, stretches, length, true}, nullptr, folding_.kernel, false);
-    Moments<T>& part = worker.moments;
-    T sums[slot_count][stretches], x[Factors<T>::most * stretches];
-    Moments<T> all{part.slots, stretches, stretches};
-    for (int k = 0; k < slot_count; ++k) all.slot[k] = sums[k];
-    if (!all.finds_means()) std::fill_n(sums[mean], stretches, part.slot[mean][0]);
-    Scratch<T> scratch;
-    scratch.x = x;
-    fold_part(side_by_side, scratch, all, 0, length);
-
-    first += stretches * length;
-    const std::int64_t left = end - first < stretches ? end : first;
-    for (int j = 0; j < stretches; ++j) {
-      part.weight = part.squares = T(length);
-      for (int k = 0; k < slot_count; ++k) {
-        if (part.slots >> k & 1) part.slot[k][0] = sums[k][j];
-      }
-      if (j == stretches - 1) folding_(worker.scratch, part, first, left);
-      worker.merged.merge(part);
-    }
-    return left;
-  }
-
-  void add_columns(Worker& worker, std::int64_t thread, T* products) const {
+  void add_columns(Worker<T>& worker, std::int64_t thread, T* products) const {
     // Columns p sqrt(t / T) to p sqrt((t + 1) / T) of a triangle hold the same number of elements for each t.
     const auto column = [&](std::int64_t t) {
       return std::int64_t(double(folding_.data.p) * std::sqrt(double(t) / double(threads_)));
@@ -218,10 +142,11 @@ class Team {
   const ThreaderTable* const threading_;
   __int128 work_;  // steps, about
   std::int64_t threads_;
+  std::int64_t share_ = 0;  // observations of a thread; the last one also takes what is left
   bool shares_matrix_ = false;
-  Worker* workers_ = nullptr;
-  Worker alone_;  // one thread needs no memory for its worker
-  Buffer<Worker> several_;
+  Worker<T>* workers_ = nullptr;
+  Worker<T> alone_;  // one thread needs no memory for its worker
+  Buffer<Worker<T>> several_;
   Buffer<char> memory_;
   T* centre_ = nullptr;
 };
