@@ -1,5 +1,6 @@
 // The threads of a Basic computation. Each folds its share of the observations into moments of its own (worker.hpp);
-// these are merged in the order of the threads.
+// these are merged in the order of the threads. Where a matrix for each would outweigh the observations, they share
+// one: when the means are known, each thread sums some of its columns over all observations.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -39,26 +40,25 @@ class Team {
 
   void run() {
     Moments<T>& all = moments();
-    T* const shared = shares_matrix_ ? std::exchange(all.products, nullptr) : nullptr;
-    choose_centre();
-    // sum of w (x - m) (x - m)' = sum of w (x - c) (x - c)' - W (m - c) (m - c)', without a centre c = 0
-    const auto add_distance = [&](T factor) {
-      if (!shared || !all.finds_means() || factor == 0) return;
-      add_square(shared, all.leading, all.p, factor,
-                 [&](std::int64_t j) { return all.slot[mean][j] - (folding_.centre ? folding_.centre[j] : 0); });
-    };
+    if (!all.finds_means()) {
+      folding_.centre = all.slot[mean];
+      for (std::int64_t t = 1; t < threads_; ++t) workers_[t].moments.slot[mean] = all.slot[mean];
+    }
+    if (!shares_matrix_) return fold_shares(double(work_));
 
-    add_distance(all.weight);
-    const auto work = [&](std::int64_t thread, std::int64_t) {
-      if (thread > 0) workers_[thread].moments.clear();
-      const std::int64_t first = thread * share_;
-      workers_[thread].fold(folding_, first, thread + 1 < threads_ ? first + share_ : folding_.data.n);
-      if (shared) add_columns(workers_[thread], thread, shared);
-    };
-    parallel_threads(threading_, threads_, double(work_), work);
-    for (std::int64_t t = 1; t < threads_; ++t) all.merge(workers_[t].moments);
-    add_distance(-all.weight);
-    if (shared) all.products = shared;
+    T* const products = std::exchange(all.products, nullptr);
+    const T earlier_weight = all.weight;
+    std::copy_n(all.slot[mean], all.p, earlier_means_);
+    fold_shares(double(work_) / double(all.p));
+    // Now the means are known, and no digits are lost to them. The products of earlier batches move there.
+    if (earlier_weight != 0) {
+      add_square(products, all.leading, all.p, earlier_weight,
+                 [&](std::int64_t j) { return earlier_means_[j] - all.slot[mean][j]; });
+    }
+    folding_.centre = all.slot[mean];
+    parallel_threads(threading_, threads_, double(work_),
+                     [&](std::int64_t thread, std::int64_t) { add_columns(thread, products); });
+    all.products = products;
   }
 
   // Room for p numbers, when all is done.
@@ -89,7 +89,6 @@ class Team {
 
   bool reserve_for_threads(bool resumed) {
     share_ = threads_ == 1 ? folding_.data.n : folding_.data.n / threads_;
-    // When the matrix outweighs the observations, the threads share one, of which each sums some columns.
     const bool whole = folding_.kernel.averages || folding_.weights;
     shares_matrix_ =
         folding_.matrix && threads_ > 1 && (whole ? share_ : std::min(folding_.block, share_)) < folding_.data.p;
@@ -108,7 +107,7 @@ class Team {
           if (folding_.matrix || room == &worker.scratch.x) cutter.cut(*room, tile);
         }
       }
-      if (shares_matrix_) cutter.cut(centre_, moments().leading);
+      if (shares_matrix_) cutter.cut(earlier_means_, moments().leading);
       return cutter.bytes;
     };
     memory_ = Buffer<char>({cut_all(0)});
@@ -116,25 +115,23 @@ class Team {
     return bool(memory_);
   }
 
-  void choose_centre() {
-    const Moments<T>& all = moments();
-    if (!all.finds_means()) {
-      folding_.centre = all.slot[mean];
-      for (std::int64_t t = 1; t < threads_; ++t) workers_[t].moments.slot[mean] = all.slot[mean];
-    } else if (shares_matrix_ && (folding_.kernel.averages || Worker<T>::merges(folding_, folding_.data.n, false))) {
-      // An observation is near enough to the mean, which nobody knows yet.
-      const T* const w = folding_.weights;
-      const std::int64_t n = folding_.data.n, i = w ? std::find_if(w, w + n, [](T w) { return w != 0; }) - w : 0;
-      folding_.centre = copy(folding_.data, std::min(i, n - 1), 1, centre_).first;
-    }
+  // Leaves the moments of all observations with the first thread.
+  void fold_shares(double steps) {
+    parallel_threads(threading_, threads_, steps, [&](std::int64_t thread, std::int64_t) {
+      if (thread > 0) workers_[thread].moments.clear();
+      const std::int64_t first = thread * share_;
+      workers_[thread].fold(folding_, first, thread + 1 < threads_ ? first + share_ : folding_.data.n);
+    });
+    for (std::int64_t t = 1; t < threads_; ++t) moments().merge(workers_[t].moments);
   }
 
-  void add_columns(Worker<T>& worker, std::int64_t thread, T* products) const {
+  // Adds all observations to the columns of a thread.
+  void add_columns(std::int64_t thread, T* products) const {
     // Columns p sqrt(t / T) to p sqrt((t + 1) / T) of a triangle hold the same number of elements for each t.
     const auto column = [&](std::int64_t t) {
       return std::int64_t(double(folding_.data.p) * std::sqrt(double(t) / double(threads_)));
     };
-    folding_.add_columns(worker.scratch, products, worker.moments.leading, 0, folding_.data.n, column(thread),
+    folding_.add_columns(workers_[thread].scratch, products, moments().leading, 0, folding_.data.n, column(thread),
                          column(thread + 1));
   }
 
@@ -148,7 +145,7 @@ class Team {
   Worker<T> alone_;  // one thread needs no memory for its worker
   Buffer<Worker<T>> several_;
   Buffer<char> memory_;
-  T* centre_ = nullptr;
+  T* earlier_means_ = nullptr;
 };
 
 }  // namespace qor::vs::ss

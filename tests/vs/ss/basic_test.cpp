@@ -531,6 +531,31 @@ TYPED_TEST(Basic, SharesWideMatrices) {
   test::set_thread_limit(4);
 }
 
+// Such a matrix keeps its digits beside large means, also over batches.
+TYPED_TEST(Basic, SharesWideMatricesFarFromZero) {
+  using T = TypeParam;
+  constexpr int p = 200, n = 300;
+  const std::vector<T> x = normal<T>(n * p, 1000);
+  std::vector<double> mean(p);
+  for (int i = 0; i < n * p; ++i) mean[i % p] += x[i] / double(n);
+  test::set_thread_limit(8);
+  for (int batches : {1, 2}) {
+    Task<T> task(p, x);
+    const std::vector<T>& cov = task.matrix(SSParCov, SSParCovStorage);
+    task.array(SSParAccWeights, 2);
+    for (int batch = 0; batch < batches; ++batch) {
+      task.set({x.begin() + batch * (n / batches) * p, x.begin() + (batch + 1) * (n / batches) * p});
+      ASSERT_EQ(task.basic_with_arrays(SSEstCov, SSMethodOnePass, test::threaded), SSOk);
+    }
+    for (int j = 0; j < p; ++j) {
+      double expected = 0;
+      for (int i = 0; i < n; ++i) expected += (x[i * p] - mean[0]) * (x[i * p + j] - mean[j]) / (n - 1);
+      EXPECT_NEAR(cov[j], expected, 300 * std::numeric_limits<T>::epsilon()) << j;
+    }
+  }
+  test::set_thread_limit(4);
+}
+
 // Sums and cross-products made by hand, turned into moments without a look at observations.
 TYPED_TEST(Basic, ConvertsSums) {
   using T = TypeParam;
