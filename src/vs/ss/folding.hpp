@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <limits>
 
 #include "vs/ss/moments.hpp"
 #include "vs/ss/products.hpp"
@@ -115,6 +116,15 @@ class Folding {
     if (to.weight > 0) scale_averages(1 / to.weight);
   }
 
+  // Lets means begin at the first observation of x. Powers of its distance from 0 may leave the range.
+  void start_means(Moments<T>& to, const Registers<T>& x) const {
+    constexpr T most = std::numeric_limits<T>::max();
+    for (int r = 0; r < data.registers(); ++r) {
+      const vm::Vec<T> start = vm::min(vm::max(vm::Vec<T>(vm::load(x.at(0, r))), -most), most);
+      vm::store(to.slot[mean] + r * lanes<T>, start.v[0]);
+    }
+  }
+
   void fold_tiles(Scratch<T>& scratch, Moments<T>& to, std::int64_t first, std::int64_t end) const {
     while (weights && first < end && weights[first] == 0) ++first;
     for (int count; first < end; first += count) {
@@ -122,6 +132,7 @@ class Folding {
       const Tile<T> part = read_tile(scratch, first, end, to.products && data.p > 64);
       count = part.count;
       if (kernel.averages) {
+        if (to.weight == 0 && to.has(cent2)) start_means(to, part.x);
         const bool all_powers = kernel.slots >> cent3 & 1;
         scratch.factors.form(part.weight, part.count, weights, all_powers, to.weight, to.squares);
       } else if (weights) {

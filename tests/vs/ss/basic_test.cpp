@@ -688,6 +688,25 @@ TEST(BasicMemory, EndsWithItsStatusWhereverItRunsOut) {
   }
 }
 
+// Central moments have the digits of the data's deviations, though powers of the data leave the range of T.
+TYPED_TEST(Basic, BeginsFarFromZero) {
+  using T = TypeParam;
+  const int exponent = sizeof(T) == 8 ? 260 : 33;
+  const auto results = [](T unit) {
+    std::vector<T> x = normal<T>(200, 1, T(0.001));
+    for (T& value : x) value *= unit;
+    Task<T> task(2, x);
+    EXPECT_EQ(task.basic_with_arrays(SSEstCentralMoment3 | SSEstCentralMoment4, SSMethodOnePass), SSOk);
+    return std::pair(task[SSParCentralMoment3], task[SSParCentralMoment4]);
+  };
+  const auto [third, fourth] = results(std::ldexp(T(1), exponent));
+  const auto [small_third, small_fourth] = results(1);
+  for (int j = 0; j < 2; ++j) {
+    EXPECT_EQ(third[j], std::ldexp(small_third[j], 3 * exponent));
+    EXPECT_EQ(fourth[j], std::ldexp(small_fourth[j], 4 * exponent));
+  }
+}
+
 // What has no unit doesn't depend on that of the data, though their powers leave the range of T.
 TYPED_TEST(Basic, ShapesHaveNoUnit) {
   using T = TypeParam;
