@@ -29,6 +29,7 @@ class Folding {
   const std::int64_t block;
   // About these the products are summed; null: about the means that the method finds.
   const T* centre = nullptr;
+  Order order = Order::sequential;
 
   Folding(const Observations<T>& data, const T* weights, const Kernel<T>& kernel, bool matrix)
       : data(data),
@@ -64,11 +65,23 @@ class Folding {
     const auto [means, powers] = in_two_readings<T>(kernel.slots, weights);
     Moments<T> step = found;  // the same arrays
     step.products = nullptr;
-    for (const Kernel<T>& reading : {means, powers}) {
-      step.slots = reading.slots & found.slots;
-      if (!step.slots) break;
+    const auto read = [&](const Kernel<T>& reading) {
+      step.slots = reading.slots;
       step.clear();
-      Folding(data, weights, reading, false)(scratch, step, first, end);
+      Folding folding(data, weights, reading, false);
+      folding.order = order;
+      folding(scratch, step, first, end);
+    };
+    if (found.has(cent2)) {
+      // Near the mean, as the first observation with a weight should be, sums of distances lose few digits.
+      std::int64_t near = first;
+      while (weights && near < end - 1 && weights[near] == 0) ++near;
+      start_means(found, copy(data, near, 1, scratch.x));
+      read(means);
+      for (std::int64_t j = 0; j < found.p; ++j) found.slot[mean][j] += found.slot[cent2][j] / step.weight;
+      read(powers);
+    } else {
+      read(means);
     }
     found.weight = step.weight;
     found.squares = step.squares;
@@ -136,12 +149,17 @@ class Folding {
         const bool all_powers = kernel.slots >> cent3 & 1;
         scratch.factors.form(part.weight, part.count, weights, all_powers, to.weight, to.squares);
       } else if (weights) {
-        for (int i = 0; i < part.count; ++i) {
-          to.weight += part.weight[i];
-          to.squares += part.weight[i] * part.weight[i];
-        }
+        const auto add = [&](auto weight, auto squares) {
+          for (int i = 0; i < part.count; ++i) {
+            weight += part.weight[i];
+            squares += part.weight[i] * part.weight[i];
+          }
+          to.weight = T(weight);
+          to.squares = T(squares);
+        };
+        order == Order::by_tile ? add(double(to.weight), double(to.squares)) : add(to.weight, to.squares);
       }
-      kernel.fold(part, to.slot);
+      kernel.fold[int(order)](part, to.slot);
       if (!to.products) continue;
       if (kernel.averages) {
         add_products<Order::sequential>(to.products, to.leading, packed(part.scaled, part.count),

@@ -73,6 +73,20 @@ struct RawPowers {
   }
 };
 
+// Adds w (x - mean) about means that stay as they are. The sums stand where those of the squares will.
+template <class T, bool weighted>
+struct Distances {
+  using Element = T;
+  static constexpr unsigned slots = only(cent2), given = only(mean);
+  static constexpr bool averages = false;
+
+  template <class V>
+  QOR_INLINE static void fold(const Tile<T>& tile, int i, int, V x, V* s) {
+    const V d = x - s[mean];
+    s[cent2] += weighted ? V(tile.weight[i]) * d : d;
+  }
+};
+
 // Adds w (x - mean)^2 to w (x - mean)^highest about means that stay as they are, and if `raw` also w x^2 to w
 // x^highest.
 template <class T, int highest, bool raw, bool weighted>
@@ -100,7 +114,7 @@ struct CentralPowers {
 };
 
 // Registers [r, r + width) of a tile, with their sums in registers meanwhile.
-template <class Formula, int width, class T = typename Formula::Element>
+template <class Formula, Order order, int width, class T = typename Formula::Element>
 void fold_registers(const Tile<T> tile, T* const* slot, int r) {
   using V = vm::Vec<T, width>;
   V s[slot_count];
@@ -109,32 +123,41 @@ void fold_registers(const Tile<T> tile, T* const* slot, int r) {
       if (slots >> k & 1) vm::repeat<width>([&](auto v) { f(s[k].v[v], slot[k] + (r + v) * lanes<T>); });
     });
   };
-  each(Formula::slots | Formula::given, [](auto& sum, const T* from) { sum = vm::load(from); });
-  for (int i = 0; i < tile.count; ++i) {
-    V x;
-    vm::repeat<width>([&](auto v) { x.v[v] = vm::load(tile.x.at(i, r + v)); });
-    Formula::fold(tile, i, r, x, s);
+  each(Formula::given, [](auto& given, const T* from) { given = vm::load(from); });
+  const int most = order == Order::sequential ? tile.count : Factors<T>::most;
+  for (int i = 0; i < tile.count;) {
+    each(Formula::slots, [](auto& sum, const T* from) {
+      sum = order == Order::sequential ? vm::load(from) : decltype(vm::load(from)){};
+    });
+    for (const int end = std::min(i + most, tile.count); i < end; ++i) {
+      V x;
+      vm::repeat<width>([&](auto v) { x.v[v] = vm::load(tile.x.at(i, r + v)); });
+      Formula::fold(tile, i, r, x, s);
+    }
+    each(Formula::slots, [](auto sum, T* to) { vm::store(to, order == Order::sequential ? sum : vm::load(to) + sum); });
   }
-  each(Formula::slots, [](auto& sum, T* to) { vm::store(to, sum); });
+}
+
+template <class Formula, Order order, class T = typename Formula::Element>
+void fold_tile(const Tile<T>& tile, T* const* slot) {
+  // The sums take half of the processor's registers; the formula needs the rest, but less if means are given.
+  constexpr int widest = std::clamp((Formula::given ? 10 : 8) / std::popcount(Formula::slots | Formula::given), 1, 6);
+  // Groups of nearly the same width, so that none is left with a single chain of additions.
+  int groups = (tile.registers + widest - 1) / widest;
+  for (int r = 0; groups > 0; --groups) {
+    const int width = (tile.registers - r + groups - 1) / groups;
+    vm::repeat<widest>([&](auto w) {
+      if (width == w + 1) fold_registers<Formula, order, w + 1>(tile, slot, r);
+    });
+    r += width;
+  }
 }
 
 template <class Formula, class T = typename Formula::Element>
-constexpr Kernel<T> fold_by = {[](const Tile<T>& tile, T* const* slot) {
-                                 // The sums take half of the processor's registers; the formula needs the rest.
-                                 constexpr int widest =
-                                     std::clamp(8 / std::popcount(Formula::slots | Formula::given), 1, 6);
-                                 // Groups of nearly the same width, so that none is left with a single chain of
-                                 // additions.
-                                 int groups = (tile.registers + widest - 1) / widest;
-                                 for (int r = 0; groups > 0; --groups) {
-                                   const int width = (tile.registers - r + groups - 1) / groups;
-                                   vm::repeat<widest>([&](auto w) {
-                                     if (width == w + 1) fold_registers<Formula, w + 1>(tile, slot, r);
-                                   });
-                                   r += width;
-                                 }
-                               },
-                               Formula::slots, Formula::averages};
+constexpr Kernel<T> fold_by = {
+    {fold_tile<Formula, Order::sequential>, fold_tile<Formula, Formula::averages ? Order::sequential : Order::by_tile>},
+    Formula::slots,
+    Formula::averages};
 
 // By moment level.
 template <class T, bool products, bool weighted>
@@ -165,7 +188,7 @@ Kernel<T> choose(const Results& needed, std::uint64_t method) {
 template <class T, bool weighted>
 TwoReadings<T> split(unsigned slots) {
   const int level = slots >> cent4 & 1 ? 2 : 0;
-  return {fast<T, weighted>[0],
+  return {slots >> cent2 & 1 ? fold_by<Distances<T, weighted>> : fast<T, weighted>[0],
           slots >> raw2 & 1 ? given_means<T, true, weighted>[level] : given_means<T, false, weighted>[level]};
 }
 

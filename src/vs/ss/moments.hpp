@@ -50,6 +50,13 @@ struct Moments {
     if (products) std::fill_n(products, leading * p, T(0));
   }
 
+  bool has_infinite_averages() const {
+    for (int k = mean; k <= raw4; ++k) {
+      if (has(k) && std::any_of(slot[k], slot[k] + p, [](T x) { return std::isinf(x); })) return true;
+    }
+    return false;
+  }
+
   template <class U>
   void assign(const Moments<U>& from) {
     weight = T(from.weight);
@@ -163,7 +170,7 @@ struct Tile {
 // How a method folds a tile into the arrays of its slots.
 template <class T>
 struct Kernel {
-  void (*fold)(const Tile<T>& tile, T* const* slot);
+  void (*fold[2])(const Tile<T>& tile, T* const* slot);  // by Order; averages are sequential in both
   unsigned slots;
   bool averages;  // slots hold averages after every observation; else sums of powers
 };
@@ -176,7 +183,9 @@ inline bool needs_matrix(const Results& needed) {
 template <class T>
 Kernel<T> choose_kernel(const Results& needed, std::uint64_t method, bool weighted);
 
-// What gives the slots of a one-pass kernel in two readings: the means, and then the powers about them.
+// What gives the slots of a one-pass kernel in two readings: the means, and then the powers about them. If there are
+// sums of squares, the first reading finds how far the means are from what stands in their slot, and leaves the sums of
+// these distances in that of the squares.
 template <class T>
 struct TwoReadings {
   Kernel<T> means, powers;

@@ -23,6 +23,12 @@ struct Observations {
   int registers() const { return int((p + lanes<T> - 1) / lanes<T>); }
 };
 
+// How those of a tile add to a sum.
+enum class Order {
+  sequential,  // term after term
+  by_tile      // their own sum at the end, which loses fewer digits
+};
+
 // Some observations, each a row of registers: register r of observation i begins at
 // first[i * by_observation + r * by_register]. Lanes beyond the last variable hold numbers that nobody looks at.
 template <class T>

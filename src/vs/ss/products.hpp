@@ -7,11 +7,6 @@
 
 namespace qor::vs::ss {
 
-enum class Order {
-  sequential,  // adds term after term to what the matrix holds
-  by_tile      // sums the tile first, which loses fewer digits
-};
-
 // sum[j + k * leading] += a[i][j] * b[i][k] over the observations i, for `height` registers of variables j from
 // register r on and `width` variables from k on.
 template <Order order, int height, int width, class T>

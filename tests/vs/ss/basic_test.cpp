@@ -183,6 +183,38 @@ TYPED_TEST(Basic, OnePassFollowsItsFormulas) {
   }
 }
 
+// Many variables are read twice, which gives the same with fewer roundings. Observations without weight are ignored,
+// whatever they hold.
+TYPED_TEST(Basic, OnePassOfManyVariables) {
+  using T = TypeParam;
+  constexpr int p = 37, n = 700;
+  std::vector<T> x = normal<T>(n * p, 3);
+  for (const bool weighted : {false, true}) {
+    const std::vector<T> weights = weighted ? some_weights<T>(n) : std::vector<T>();
+    if (weighted) std::fill_n(x.begin(), p, T(1e30));
+    Reference<T> all(p);
+    all.add(x, weights, 0, n, 3);
+    for (int batches : {1, 2}) {
+      Task<T> task(p, x, batches == 1 ? SSRows : SSColumns, weights);
+      task.provide(moments), task.provide(sums);
+      const std::vector<T>& accumulated = task.array(SSParAccWeights, 2);
+      for (int first = 0; first < n; first += n / batches) {
+        const int end = first + n / batches;
+        task.set({x.begin() + first * p, x.begin() + end * p},
+                 weighted ? std::vector<T>(weights.begin() + first, weights.begin() + end) : weights);
+        ASSERT_EQ(task.basic(all_moments | all_sums, SSMethodOnePass), SSOk);
+      }
+      const double tolerance = 2000 * std::numeric_limits<T>::epsilon();
+      EXPECT_CLOSE(accumulated, (std::vector<T>{all.w, all.v}), tolerance);
+      EXPECT_CLOSE(task[SSParMeans], all.mean, tolerance);
+      EXPECT_CLOSE(task[SSParRawMoment4], all.raw[4], tolerance);
+      EXPECT_CLOSE(task[SSParCentralSum2], all.central[2], tolerance);
+      EXPECT_CLOSE(task[SSParCentralSum3], all.central[3], 10 * tolerance);
+      EXPECT_CLOSE(task[SSParCentralSum4], all.central[4], tolerance);
+    }
+  }
+}
+
 // The same for the methods that sum powers. With a matrix they form averages block by block.
 TYPED_TEST(Basic, PowerSumsFollowTheirFormulas) {
   using T = TypeParam;
@@ -777,6 +809,24 @@ TEST(BasicLongSums, KeepTheirDigitsInSinglePrecision) {
           if (!matrix) continue;
           EXPECT_NEAR(task[SSParCov][0], variance, 1e-3);
         }
+      }
+    }
+  }
+}
+
+// Nor do sums of few values, which are rounded in the same direction again and again, nor those of equal weights.
+TEST(BasicLongSums, KeepTheirDigitsWhenValuesRepeat) {
+  constexpr int n = 1000000;
+  for (int p : {1, 3}) {
+    std::vector<float> x(n * p);
+    double mean = 0;
+    for (int i = 0; i < n * p; ++i) x[i] = i / p % 3 ? 0.1f : 0.3f;
+    for (int i = 0; i < n; ++i) mean += x[i * p] / double(n);
+    for (const bool weighted : {false, true}) {
+      for (std::uint64_t method : {SSMethodFast, SSMethodOnePass}) {
+        Task<float> task(p, x, SSColumns, weighted ? std::vector<float>(n, 0.1f) : std::vector<float>());
+        ASSERT_EQ(task.basic_with_arrays(SSEstMean, method), SSOk);
+        EXPECT_NEAR(task[SSParMeans][0], mean, 1e-6 * mean) << p << ' ' << weighted << ' ' << method;
       }
     }
   }
