@@ -39,6 +39,7 @@ std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, 
   if (!all.finds_means()) std::copy_n(task.array<const T>(SSParMeans), p, all.slot[mean]);
   batches.resume(all);
   team.run();
+  Shapes<T>(task, needed).settle_constants(all, batches.have_begun());
 
   Results written = needed;
   batches.add_kept(written, kernel.slots);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <limits>
 
 #include "vm/frame/state.hpp"
 #include "vs/ss/estimates.hpp"
@@ -97,9 +98,13 @@ void write_moments(const SSTask& task, const Results& needed, const Moments<T>& 
 
   const T *means = task.array<T>(SSParMeans), *moment2 = task.array<T>(SSParCentralMoment2),
           *moment3 = task.array<T>(SSParCentralMoment3), *moment4 = task.array<T>(SSParCentralMoment4);
-  write(SSParKurtosis, [&](std::int64_t j) { return moment4[j] / (moment2[j] * moment2[j]) + T(-3); });
+  // Without a variance there is no shape, whatever rounding leaves of the other moments.
+  const auto variance = [&](std::int64_t j) {
+    return moment2[j] == 0 ? std::numeric_limits<T>::quiet_NaN() : moment2[j];
+  };
+  write(SSParKurtosis, [&](std::int64_t j) { return moment4[j] / (variance(j) * variance(j)) + T(-3); });
   write(SSParSkewness,
-        [&](std::int64_t j) { return T(double(moment3[j]) / root_of_product(moment2[j], moment2[j], moment2[j])); });
+        [&](std::int64_t j) { return T(double(moment3[j]) / root_of_product(variance(j), variance(j), variance(j))); });
   write(SSParVariation, [&](std::int64_t j) { return T(square_root(moment2[j]) / double(means[j])); });
 }
 

@@ -50,6 +50,18 @@ struct Moments {
     if (products) std::fill_n(products, leading * p, T(0));
   }
 
+  // The moments of variable j if all its observations have the same value.
+  void set_constant(std::int64_t j, T value) {
+    T power = 1;
+    for (int k = mean; k <= raw4; ++k) {
+      power *= value;
+      if (has(k)) slot[k][j] = power;
+    }
+    for (int k = cent2; k <= cent4; ++k) {
+      if (has(k)) slot[k][j] = 0;
+    }
+    for (std::int64_t k = 0; products && k < p; ++k) products[std::min(j, k) + std::max(j, k) * leading] = 0;
+  }
   bool has_infinite_averages() const {
     for (int k = mean; k <= raw4; ++k) {
       if (has(k) && std::any_of(slot[k], slot[k] + p, [](T x) { return std::isinf(x); })) return true;

@@ -1,6 +1,7 @@
 // Kurtosis, skewness, variation and correlation have no unit, but what they are made from does: fourth powers of floats
 // leave their range for deviations below 1e-8 and above 1e9. Such results are computed again, from a copy of the data
-// in which no variable is far from 1.
+// in which no variable is far from 1. And a variable that doesn't vary has none of them, though rounding gives it a
+// little spread.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -19,12 +20,27 @@ class Shapes {
       : task_(task),
         needed_(needed),
         data_(task.array<const T>(SSParObservations), task.integer(SSParDimension), task.integer(SSParObsCount),
-              task.integer(SSParObsStorage) & SSRows) {}
+              task.integer(SSParObsStorage) & SSRows),
+        weights_(task.array<const T>(SSParWeights)) {}
+
+  // Takes that spread away. If these moments go on from earlier batches, the results of those are still in the task.
+  void settle_constants(Moments<T>& m, bool resumed) const {
+    if (!are_needed()) return;
+    // Given means may have been rounded on their way.
+    const T tolerance = m.finds_means() ? T(0) : T(sizeof(T) == 8 ? 1e-8 : 1e-4);
+    for (std::int64_t j = 0; j < data_.p; ++j) {
+      const T value = constant(j);
+      if (!std::isfinite(value)) continue;
+      if (resumed && variance(j) > 0) continue;
+      const T off = std::abs(task_.array<T>(SSParMeans)[j] - value);
+      if ((resumed || !m.finds_means()) && !(off <= tolerance * std::abs(value))) continue;
+      m.set_constant(j, value);
+    }
+  }
 
   // Whether the unit of some variable spoils one.
   bool are_lost() const {
-    const auto needed = [&](const auto& shape) { return needed_[shape.result]; };
-    if (!needed_[SSParCor] && std::none_of(std::begin(shapes), std::end(shapes), needed)) return false;
+    if (!are_needed()) return false;
     for (std::int64_t j = 0; j < data_.p; ++j) {
       if (!task_.selected(j) || !std::isfinite(task_.array<T>(SSParMeans)[j])) continue;
       bool lost = needed_[SSParCor] && is_lost(correlation(task_, j, j), 2);
@@ -33,7 +49,7 @@ class Shapes {
         lost |= !std::isfinite(task_.array<T>(shape.result)[j]) ||
                 is_lost(task_.array<T>(SSParCentralMoment2)[j], shape.power);
       }
-      if (lost && !is_constant(j)) return true;
+      if (lost && std::isnan(constant(j))) return true;
     }
     return false;
   }
@@ -83,11 +99,21 @@ class Shapes {
     return !std::isfinite(variance) || variance == 0 ||
            std::ilogb(variance) * power / 2 < Limits::min_exponent + Limits::digits;
   }
-  bool is_constant(std::int64_t j) const {
-    for (std::int64_t i = 1; i < data_.n; ++i) {
-      if (data_(i, j) != data_(0, j)) return false;
-    }
-    return true;
+  bool are_needed() const {
+    const auto needed = [&](const auto& shape) { return needed_[shape.result]; };
+    return needed_[SSParCor] || std::any_of(std::begin(shapes), std::end(shapes), needed);
+  }
+  // What all observations of variable j are, but for those without weight; NaN if they differ.
+  T constant(std::int64_t j) const {
+    const auto counts = [&](std::int64_t i) { return !weights_ || weights_[i] != 0; };
+    std::int64_t i = 0;
+    while (i < data_.n && !counts(i)) ++i;
+    const T value = data_(std::min(i, data_.n - 1), j);
+    while (i < data_.n && (data_(i, j) == value || !counts(i))) ++i;
+    return i == data_.n ? value : std::numeric_limits<T>::quiet_NaN();
+  }
+  T variance(std::int64_t j) const {
+    return needed_[SSParCor] ? correlation(task_, j, j) : task_.array<T>(SSParCentralMoment2)[j];
   }
   static T correlation(const SSTask& task, std::int64_t a, std::int64_t b) {
     return task.array<T>(SSParCor)[Symmetric(task.integer(SSParCorStorage), task.integer(SSParDimension)).at(a, b)];
@@ -99,6 +125,7 @@ class Shapes {
   const SSTask& task_;
   const Results& needed_;
   const Observations<T> data_;
+  const T* const weights_;
 };
 
 }  // namespace qor::vs::ss

@@ -739,6 +739,47 @@ TYPED_TEST(Basic, BeginsFarFromZero) {
   }
 }
 
+// Variables that don't vary have no shape and no correlation, whatever rounding makes of 0.1. One that varies by a unit
+// in the last place has them, and observations without weight don't count.
+TYPED_TEST(Basic, ConstantsHaveNoShape) {
+  using T = TypeParam;
+  constexpr int p = 4, n = 6000;
+  std::vector<T> x = normal<T>(n * p, 1), weights = some_weights<T>(n);
+  for (int i = 0; i < n; ++i) {
+    x[i * p] = weights[i] == 0 ? T(7) : T(0.1);
+    x[i * p + 1] = weights[i] == 0 ? T(-7) : T(2.7);
+    x[i * p + 2] = i % 3 ? T(1) : std::nextafter(T(1), T(2));
+  }
+  Task<T> whole(p, x, SSColumns, weights);
+  ASSERT_EQ(whole.basic_with_arrays(SSEstMean, SSMethodFast), SSOk);
+  for (std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodUserMean}) {
+    for (int batches : {1, 3}) {
+      for (int threads : {1, 4}) {
+        SCOPED_TRACE(testing::Message() << method << ' ' << batches << " batches, " << threads << " threads");
+        test::set_thread_limit(threads);
+        Task<T> task(p, x, SSColumns, weights);
+        const std::vector<T>& cor = task.matrix(SSParCor, SSParCorStorage);
+        task[SSParMeans] = whole[SSParMeans];
+        if (batches > 1) task.array(SSParAccWeights, 2);
+        for (int first = 0; first < n; first += n / batches) {
+          const int end = first + n / batches;
+          task.set({x.begin() + first * p, x.begin() + end * p}, {weights.begin() + first, weights.begin() + end});
+          ASSERT_EQ(task.basic_with_arrays(SSEstCor | SSEstSkewness | SSEstKurtosis, method, test::threaded), SSOk);
+        }
+        for (int j : {0, 1}) {
+          EXPECT_TRUE(std::isnan(task[SSParSkewness][j])) << task[SSParSkewness][j];
+          EXPECT_TRUE(std::isnan(task[SSParKurtosis][j])) << task[SSParKurtosis][j];
+          for (int k = 0; k < p; ++k) EXPECT_TRUE(k == j || std::isnan(cor[j * p + k])) << cor[j * p + k];
+        }
+        if (method != SSMethodFast) {
+          EXPECT_TRUE(std::isfinite(task[SSParKurtosis][2]) && std::isfinite(cor[2 * p + 3]));
+        }
+      }
+    }
+  }
+  test::set_thread_limit(4);
+}
+
 // What has no unit doesn't depend on that of the data, though their powers leave the range of T.
 TYPED_TEST(Basic, ShapesHaveNoUnit) {
   using T = TypeParam;
