@@ -7,6 +7,8 @@
 // has spoilt are computed again by shapes.hpp.
 #include <algorithm>
 #include <bit>
+#include <cmath>
+#include <limits>
 
 #include "vs/ss/batches.hpp"
 #include "vs/ss/estimates.hpp"
@@ -22,13 +24,22 @@ constexpr std::uint64_t converting_methods = SSMethodConversion | other_conversi
 
 constexpr std::int64_t address_space = std::int64_t(1) << 47;  // bytes: no array is longer
 
+// Whether the fourth power of a sum of weights has all its digits. Doubles keep far from their ends, for products of
+// weights and large data.
 template <class T>
-std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, const ThreaderTable* threading) {
+bool is_ordinary(T weight) {
+  constexpr bool wide = sizeof(T) == 8;
+  return weight > T(wide ? 0x1p-64 : 0x1p-25) && weight < T(wide ? 0x1p64 : 0x1p31);
+}
+
+// `weights` are those of the task, in that unit.
+template <class T>
+std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, const ThreaderTable* threading,
+                     const T* weights, T unit) {
   const std::int64_t p = task.integer(SSParDimension), n = task.integer(SSParObsCount);
   if (__int128(p) * n > address_space) return SSErrorMemory;
   const bool rows = p == 1 || task.integer(SSParObsStorage) & SSRows, matrix = needs_matrix(needed);
   const Observations<T> x(task.array<const T>(SSParObservations), p, n, rows);
-  const T* const weights = task.array<const T>(SSParWeights);
   const Kernel<T> kernel = choose_kernel<T>(needed, method, weights);
 
   Batches<T> batches(task, needed);
@@ -36,9 +47,19 @@ std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, 
   if (!team.reserve(batches.have_begun()) || !batches.reserve()) return SSErrorMemory;
 
   Moments<T>& all = team.moments();
+  all.unit = unit;
   if (!all.finds_means()) std::copy_n(task.array<const T>(SSParMeans), p, all.slot[mean]);
   batches.resume(all);
   team.run();
+  // Only the ratios of weights count. So when powers of their sum leave the range, they are counted in another unit.
+  if (weights && unit == 1 && all.weight > 0 && !is_ordinary(all.weight)) {
+    constexpr int most = std::numeric_limits<T>::max_exponent - 2;
+    const int exponent = std::isinf(all.weight) ? most : std::clamp(std::ilogb(all.weight), -most, most);
+    const Buffer<T> scaled({n});
+    if (!scaled) return SSErrorMemory;
+    std::transform(weights, weights + n, scaled.get(), [&](T w) { return std::scalbn(w, -exponent); });
+    return compute<T>(task, needed, method, threading, scaled.get(), std::scalbn(T(1), exponent));
+  }
   Shapes<T>(task, needed).settle_constants(all, batches.have_begun());
 
   Results written = needed;
@@ -48,6 +69,10 @@ std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, 
   write_moments(task, written, all, method & SSMethodFast);
   batches.leave(all, x, weights);
   return SSOk;
+}
+template <class T>
+std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, const ThreaderTable* threading) {
+  return compute<T>(task, needed, method, threading, task.array<const T>(SSParWeights), 1);
 }
 
 // Reads no observation: turns sums and cross-products that the task holds into moments and matrices.

@@ -62,7 +62,8 @@ void write_matrices(const SSTask& task, const Results& needed, const Moments<T>&
     return a == b ? product(a, a) * f : correlation(product(a, b), scratch[a], scratch[b]);
   });
   write(SSParCov, SSParCovStorage, [&](std::int64_t a, std::int64_t b) { return product(a, b) * f; });
-  write(SSParCrossProduct, SSParCrossProductStorage, product);
+  write(SSParCrossProduct, SSParCrossProductStorage,
+        [&](std::int64_t a, std::int64_t b) { return product(a, b) * m.unit; });
 }
 
 // Moments, sums and what is made from them. The central ones come from averages of powers if the method says so.
@@ -72,8 +73,11 @@ void write_moments(const SSTask& task, const Results& needed, const Moments<T>& 
   const auto write = [&](SSParameter result, auto value) {
     if (needed[result]) for_selected<T>(task, result, [&](T& to, std::int64_t j) { to = value(j); });
   };
+  const auto write_sum = [&](SSParameter result, auto value) {
+    write(result, [&](std::int64_t j) { return value(j) * m.unit; });
+  };
   for (int k = mean; k <= raw4; ++k) {
-    write(sum_of[k], [&](std::int64_t j) { return m.slot[k][j] * w; });
+    write_sum(sum_of[k], [&](std::int64_t j) { return m.slot[k][j] * w; });
     write(moment_of[k], [&](std::int64_t j) { return m.slot[k][j]; });
   }
   const auto [m1, r2, r3, r4, c2, c3, c4] = std::to_array(m.slot);
@@ -81,16 +85,16 @@ void write_moments(const SSTask& task, const Results& needed, const Moments<T>& 
     const auto second = [&](std::int64_t j) { return central2(m1[j], r2[j]); };
     const auto third = [&](std::int64_t j) { return central3(m1[j], r2[j], r3[j]); };
     const auto fourth = [&](std::int64_t j) { return central4(m1[j], r2[j], r3[j], r4[j]); };
-    write(SSParCentralSum2, [&](std::int64_t j) { return second(j) * w; });
-    write(SSParCentralSum3, [&](std::int64_t j) { return third(j) * w; });
-    write(SSParCentralSum4, [&](std::int64_t j) { return fourth(j) * w; });
+    write_sum(SSParCentralSum2, [&](std::int64_t j) { return second(j) * w; });
+    write_sum(SSParCentralSum3, [&](std::int64_t j) { return third(j) * w; });
+    write_sum(SSParCentralSum4, [&](std::int64_t j) { return fourth(j) * w; });
     write(SSParCentralMoment2, [&](std::int64_t j) { return second(j) * (w * w) * (1 / (w * w - v)); });
     write(SSParCentralMoment3, third);
     write(SSParCentralMoment4, fourth);
   } else {
-    write(SSParCentralSum2, [&](std::int64_t j) { return c2[j]; });
-    write(SSParCentralSum3, [&](std::int64_t j) { return c3[j]; });
-    write(SSParCentralSum4, [&](std::int64_t j) { return c4[j]; });
+    write_sum(SSParCentralSum2, [&](std::int64_t j) { return c2[j]; });
+    write_sum(SSParCentralSum3, [&](std::int64_t j) { return c3[j]; });
+    write_sum(SSParCentralSum4, [&](std::int64_t j) { return c4[j]; });
     write(SSParCentralMoment2, [&](std::int64_t j) { return c2[j] * w * (1 / (w * w - v)); });
     write(SSParCentralMoment3, [&](std::int64_t j) { return c3[j] * (1 / w); });
     write(SSParCentralMoment4, [&](std::int64_t j) { return c4[j] * (1 / w); });
@@ -121,8 +125,8 @@ void read_moments(const SSTask& task, Moments<T>& m) {
   for (int k = 0; k < slot_count; ++k) {
     const SSParameter kept = kept_in(task, k);
     if (!m.has(k) || kept == no_parameter) continue;
-    T factor = 1;
-    if (w > 0 && k <= raw4 && kept == sum_of[k]) factor = 1 / w;
+    T factor = kept == sum_of[k] ? 1 / m.unit : 1;
+    if (w > 0 && k <= raw4 && kept == sum_of[k]) factor *= 1 / w;
     if (w > 0 && k == cent2 && kept == moment_of[k]) factor = (w * w - v) * (1 / w);
     if (w > 0 && k > cent2 && kept == moment_of[k]) factor = w;
     // The variance of a single observation is no number, but its sum of squares is 0.
@@ -157,7 +161,7 @@ void read_products(const SSTask& task, const Results& needed, Moments<T>& m) {
     const T stored = from[form.at(a, b)];
     T& sum = m.products[a + b * m.leading];
     if (kept.matrix == SSParCrossProduct) {
-      sum = stored;
+      sum = stored * (1 / m.unit);
     } else if (!spread) {
       sum = 0;
     } else if (kept.matrix == SSParCov || a == b) {

@@ -2,6 +2,7 @@
 // moments in the results, and the means about which they were gathered.
 #pragma once
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 
 #include "platform/buffer.hpp"
@@ -24,8 +25,9 @@ class Batches {
   // Goes on from the last batch. Given means may be others than that one had.
   void resume(Moments<T>& all) const {
     if (!have_begun()) return;
-    all.weight = weights_[0];
-    all.squares = weights_[1];
+    all.weight = weights_[0] * (1 / all.unit);
+    all.squares = std::isnormal(weights_[1]) ? weights_[1] * (1 / all.unit) * (1 / all.unit)
+                                             : T(task_.batch_squares) * (all.weight * all.weight);
     read_moments(task_, all);
     if (all.products) read_products(task_, needed_, all);
     const T* const earlier = all.finds_means() ? nullptr : earlier_means();
@@ -43,8 +45,9 @@ class Batches {
   // from them: its variance is infinite.
   void leave(const Moments<T>& all, const Observations<T>& x, const T* w) {
     if (!weights_) return;
-    weights_[0] = all.weight;
-    weights_[1] = all.squares;
+    weights_[0] = all.weight * all.unit;
+    weights_[1] = all.squares * all.unit * all.unit;
+    task_.batch_squares = all.squares / (all.weight * all.weight);
     if (all.finds_means() || !is_single(all)) return keep_means(all.slot[mean], 1);
     const std::int64_t i = w ? std::find(w, w + x.n, all.weight) - w : 0;
     if (i < x.n) keep_means(&x(i, 0), x.by_variable);

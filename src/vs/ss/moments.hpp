@@ -32,6 +32,7 @@ struct Moments {
   std::int64_t p;
   std::int64_t leading;       // p in whole registers: as long are the arrays, and the columns of the matrix
   T weight = 0, squares = 0;  // sums of the weights and of their squares
+  T unit = 1;                 // in which these weights are counted
   T* slot[slot_count] = {};
   T* products = nullptr;  // the upper triangle of the sums of w (x_j - mean_j) (x_k - mean_k), if they are wanted
 
@@ -156,6 +157,7 @@ struct Factors {
       kept[i] = fresh[i] * W;
       c2[i] = kept[i] * w[i];
     }
+    if (weighted && fresh[0] > T(sizeof(T) == 8 ? 0x1p320 : 0x1p34)) return form_of_tiny(w, before, count);
     if (!third) return;
     for (int i = 0; i < count; ++i) {
       const T W = before[i], u = w[i], r = fresh[i], a = kept[i], b = r * u;
@@ -165,6 +167,23 @@ struct Factors {
       k3[i] = b * -3;
       k4[i] = b * -4;
       k6[i] = (b * b) * 6;
+    }
+  }
+
+ private:
+  // The powers of tiny weights leave the range of T, though the factors don't. Where 1/N does, the mean stays.
+  void form_of_tiny(const T* w, const Array& before, int count) {
+    for (int i = 0; i < count; ++i) {
+      const long double W = before[i], u = w[i], r = 1 / (W + u), a = W * r, b = u * r;
+      const bool stays = r > std::numeric_limits<T>::max();
+      fresh[i] = stays ? T(0) : T(r);
+      kept[i] = stays ? T(1) : T(a);
+      c2[i] = T(W * b);
+      c3[i] = T(W * b * (a - b));
+      c4[i] = T(W * b * (a * a - a * b + b * b));
+      k3[i] = T(-3 * b);
+      k4[i] = T(-4 * b);
+      k6[i] = T(6 * b * b);
     }
   }
 };

@@ -13,6 +13,8 @@ struct SSTask {
   // What the last batch of a Basic computation centred its matrix on: the means, in the precision of that call.
   void* batch_means = nullptr;
   std::int64_t batch_means_bytes = 0;
+  // The sum of the squares of all weights by the square of their sum, which doesn't leave the range as that may.
+  double batch_squares = 0;
 
   // What the streaming quantiles keep between calls, and what frees it.
   void* quantile_summary = nullptr;

@@ -780,6 +780,53 @@ TYPED_TEST(Basic, ConstantsHaveNoShape) {
   test::set_thread_limit(4);
 }
 
+// Only the ratios of weights count, though powers of their sum leave the range of T.
+TYPED_TEST(Basic, WeightsHaveNoUnit) {
+  using T = TypeParam;
+  constexpr int p = 2, n = 9000;
+  const std::vector<T> x = normal<T>(n * p, 1);
+  for (std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodUserMean}) {
+    for (int batches : {1, 2}) {
+      const auto results = [&](int exponent) {
+        std::vector<T> weights = some_weights<T>(n);
+        for (T& weight : weights) weight = std::ldexp(weight, exponent);
+        Task<T> task(p, x, SSColumns, weights);
+        task[SSParMeans] = {1, 1};
+        const std::vector<T>& cov = task.matrix(SSParCov, SSParCovStorage);
+        if (batches > 1) task.array(SSParAccWeights, 2);
+        for (int first = 0; first < n; first += n / batches) {
+          const int end = first + n / batches;
+          task.set({x.begin() + first * p, x.begin() + end * p}, {weights.begin() + first, weights.begin() + end});
+          EXPECT_EQ(task.basic_with_arrays(SSEstCov | SSEstKurtosis | SSEstCentralSum2, method, test::threaded), SSOk);
+        }
+        std::vector<T> found = {cov[0], cov[1], std::ldexp(task[SSParCentralSum2][1], -exponent)};
+        for (SSParameter result : {SSParMeans, SSParRawMoment4, SSParCentralMoment2, SSParKurtosis}) {
+          found.insert(found.end(), task[result].begin(), task[result].end());
+        }
+        return found;
+      };
+      const std::vector<T> expected = results(0);
+      for (int exponent : sizeof(T) == 8 ? std::array{-1000, -300, 500, 1000} : std::array{-110, -60, 23, 110}) {
+        SCOPED_TRACE(testing::Message() << method << ' ' << batches << " batches, unit 2^" << exponent);
+        EXPECT_CLOSE(results(exponent), expected, batches == 1 ? 0 : 10 * std::numeric_limits<T>::epsilon());
+      }
+    }
+  }
+}
+
+TYPED_TEST(Basic, BeginsWithTinyWeights) {
+  using T = TypeParam;
+  std::vector<T> x = normal<T>(100, 1), weights(100, 1);
+  Task<T> without(1, {x.begin() + 2, x.end()}, SSColumns, {weights.begin() + 2, weights.end()});
+  weights[0] = std::numeric_limits<T>::denorm_min();
+  weights[1] = sizeof(T) == 8 ? T(1e-200) : T(1e-30);
+  Task<T> task(1, x, SSColumns, weights);
+  for (Task<T>* each : {&task, &without}) ASSERT_EQ(each->basic_with_arrays(SSEstKurtosis, SSMethodOnePass), SSOk);
+  const double tolerance = 100 * std::numeric_limits<T>::epsilon();
+  EXPECT_CLOSE(task[SSParMeans], without[SSParMeans], tolerance);
+  EXPECT_CLOSE(task[SSParKurtosis], without[SSParKurtosis], tolerance);
+}
+
 // What has no unit doesn't depend on that of the data, though their powers leave the range of T.
 TYPED_TEST(Basic, ShapesHaveNoUnit) {
   using T = TypeParam;
