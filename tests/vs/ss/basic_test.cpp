@@ -700,6 +700,21 @@ TEST(BasicMemory, LeavesTheStateWhenThereIsNone) {
   EXPECT_EQ(task[SSParAccWeights], (std::vector<double>{10, 10}));
 }
 
+TEST(BasicMemory, DoesWithOneThreadWhereThereIsTooLittleForMore) {
+  Task<double> task(2, normal<double>(40000));
+  ASSERT_EQ(task.basic_with_arrays(SSEstCentralMoment2, SSMethodOnePass), SSOk);
+  const std::vector<double> expected = task[SSParCentralMoment2];
+  test::CountedMemory memory;
+  for (int number : {1, 2}) {
+    task[SSParCentralMoment2] = {0, 0};
+    memory.allocations = 0;
+    memory.refused = number;
+    EXPECT_EQ(task.basic(SSEstCentralMoment2, SSMethodOnePass, test::threaded), SSOk);
+    EXPECT_EQ(task[SSParCentralMoment2], expected);
+  }
+  memory.refused = 0;
+}
+
 TEST(BasicMemory, EndsWithItsStatusWhereverItRunsOut) {
   // In the small unit the correlation is computed a second time; batches don't do that.
   for (const double unit : {1., 0x1p-600}) {
@@ -902,7 +917,21 @@ TEST(BasicLongSums, KeepTheirDigitsInSinglePrecision) {
   }
 }
 
-// Nor do sums of few values, which are rounded in the same direction again and again, nor those of equal weights.
+// So do many batches that are short themselves.
+TEST(BasicLongSums, KeepTheirDigitsOverShortBatches) {
+  constexpr int n = 500;
+  const std::vector<float> x = normal<float>(n, 1000);
+  Task<float> task(1, x);
+  task.array(SSParAccWeights, 2);
+  ASSERT_EQ(task.basic_with_arrays(SSEstCentralMoment2, SSMethodOnePass), SSOk);
+  const float mean = task[SSParMeans][0], variance = task[SSParCentralMoment2][0] * (n - 1) / n;
+  for (int batch = 1; batch < 4000; ++batch) ASSERT_EQ(task.basic(SSEstCentralMoment2, SSMethodOnePass), SSOk);
+  EXPECT_NEAR(task[SSParMeans][0], mean, 2e-6 * mean);
+  EXPECT_NEAR(task[SSParCentralMoment2][0], variance, 1e-3);
+}
+
+// Nor do sums of few values lose them, which are rounded in the same direction again and again, nor those of equal
+// weights.
 TEST(BasicLongSums, KeepTheirDigitsWhenValuesRepeat) {
   constexpr int n = 1000000;
   for (int p : {1, 3}) {

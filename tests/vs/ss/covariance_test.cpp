@@ -5,6 +5,7 @@
 #include <random>
 
 #include "fixture.hpp"
+#include "vs/ss/scatter.hpp"
 #include "vs/ss/symmetric.hpp"
 
 namespace {
@@ -137,6 +138,36 @@ TYPED_TEST(Covariance, PooledAlikeInEveryRun) {
     results.insert(results.end(), mean.begin(), mean.end());
     if (first.empty()) first = results;
     EXPECT_EQ(results, first);
+  }
+}
+
+// Shares that scatter around different means, one of them empty, make up the whole.
+TYPED_TEST(Covariance, ScatterOfShares) {
+  using T = TypeParam;
+  constexpr int p = 3, n = 90;
+  std::mt19937 random;
+  std::vector<T> x(n * p), weights(n);
+  for (int i = 0; i < n * p; ++i) x[i] = T(random() % 100 + i) / 8;
+  for (T& weight : weights) weight = T(random() % 4 + 1);
+  const qor::vs::ss::Observations<T> data(x.data(), p, n, false);
+  std::vector<std::vector<double>> memory;
+  const auto gather = [&](int first, int end) {
+    memory.emplace_back(qor::vs::ss::Scatter<T>::size(data));
+    qor::vs::ss::Scatter<T> scatter(data, memory.back().data());
+    scatter.gather([&](auto f) {
+      for (int i = first; i < end; ++i) f(i, weights[i]);
+    });
+    return scatter;
+  };
+  auto all = gather(0, 10);
+  for (const auto& [first, end] : {std::pair(10, 50), {50, 50}, {50, 70}, {70, n}}) all.merge(gather(first, end));
+  const Sums expected(p, x, weights, [](int) { return true; });
+  EXPECT_EQ(all.weight, expected.weight);
+  EXPECT_EQ(all.squares, expected.squares);
+  const double near = 20 * std::numeric_limits<T>::epsilon();
+  for (int j = 0; j < p; ++j) {
+    EXPECT_NEAR(all.mean()[j], expected.mean[j], near * expected.mean[j]);
+    for (int i = 0; i <= j; ++i) EXPECT_NEAR(all.product(i, j) / expected.products[i * p + j], 1, near);
   }
 }
 
