@@ -73,10 +73,10 @@ class Folding {
       folding(scratch, step, first, end);
     };
     if (found.has(cent2)) {
-      // Near the mean, as the first observation with a weight should be, sums of distances lose few digits.
-      std::int64_t near = first;
-      while (weights && near < end - 1 && weights[near] == 0) ++near;
-      start_means(found, copy(data, near, 1, scratch.x));
+      // Sums of distances lose few digits near the mean, as that of the part before is, or else an observation.
+      std::int64_t counting = first;
+      while (weights && counting < end - 1 && weights[counting] == 0) ++counting;
+      start_means(found, found.weight == 0 ? copy(data, counting, 1, scratch.x) : packed(found.slot[mean], 1));
       read(means);
       for (std::int64_t j = 0; j < found.p; ++j) found.slot[mean][j] += found.slot[cent2][j] / step.weight;
       read(powers);
@@ -129,7 +129,7 @@ class Folding {
     if (to.weight > 0) scale_averages(1 / to.weight);
   }
 
-  // Lets means begin at the first observation of x. Powers of its distance from 0 may leave the range.
+  // Lets means begin at the first row of x. Powers of an observation's distance from 0 may leave the range.
   void start_means(Moments<T>& to, const Registers<T>& x) const {
     constexpr T most = std::numeric_limits<T>::max();
     for (int r = 0; r < data.registers(); ++r) {

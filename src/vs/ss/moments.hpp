@@ -63,11 +63,8 @@ struct Moments {
     }
     for (std::int64_t k = 0; products && k < p; ++k) products[std::min(j, k) + std::max(j, k) * leading] = 0;
   }
-  bool has_infinite_averages() const {
-    for (int k = mean; k <= raw4; ++k) {
-      if (has(k) && std::any_of(slot[k], slot[k] + p, [](T x) { return std::isinf(x); })) return true;
-    }
-    return false;
+  bool has_infinite_means() const {
+    return std::any_of(slot[mean], slot[mean] + p, [](T x) { return std::isinf(x); });
   }
 
   template <class U>

@@ -67,7 +67,7 @@ struct Worker {
                         std::int64_t end) {
     if (folding.order == Order::by_tile && folding.kernel.averages) {
       folding.read_twice(scratch, part, first, end);
-      if (!part.has_infinite_averages()) return;
+      if (!part.has_infinite_means()) return;  // sums leave the range before running means do
     }
     part.clear();
     folding(scratch, part, first, end);
@@ -81,9 +81,9 @@ struct Worker {
     Folding<T> side_by_side({folding.data.x + first, stretches, length, true}, nullptr, folding.kernel, false);
     side_by_side.order = folding.order;
     T sums[slot_count][stretches], x[Factors<T>::most * stretches];
-    Moments<T> all{moments.slots, stretches, stretches};
+    Moments<T> all{moments.slots, stretches, stretches, moments.weight};
     for (int k = 0; k < slot_count; ++k) all.slot[k] = sums[k];
-    if (!all.finds_means()) std::fill_n(sums[mean], stretches, moments.slot[mean][0]);
+    std::fill_n(sums[mean], stretches, moments.slot[mean][0]);
     Scratch<T> room;
     room.x = x;
     fold_part(side_by_side, room, all, 0, length);
