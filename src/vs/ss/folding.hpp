@@ -72,17 +72,15 @@ class Folding {
       folding.order = order;
       folding(scratch, step, first, end);
     };
-    if (found.has(cent2)) {
-      // Sums of distances lose few digits near the mean, as that of the part before is, or else an observation.
+    const bool distances = means.slots != only(mean);
+    if (distances) {  // from the mean of the part before, or else from an observation
       std::int64_t counting = first;
       while (weights && counting < end - 1 && weights[counting] == 0) ++counting;
       start_means(found, found.weight == 0 ? copy(data, counting, 1, scratch.x) : packed(found.slot[mean], 1));
-      read(means);
-      for (std::int64_t j = 0; j < found.p; ++j) found.slot[mean][j] += found.slot[cent2][j] / step.weight;
-      read(powers);
-    } else {
-      read(means);
     }
+    read(means);
+    for (std::int64_t j = 0; distances && j < found.p; ++j) found.slot[mean][j] += found.slot[cent2][j] / step.weight;
+    if (found.has(cent2)) read(powers);
     found.weight = step.weight;
     found.squares = step.squares;
     if (!found.products) return;

@@ -188,7 +188,7 @@ Kernel<T> choose(const Results& needed, std::uint64_t method) {
 template <class T, bool weighted>
 TwoReadings<T> split(unsigned slots) {
   const int level = slots >> cent4 & 1 ? 2 : 0;
-  return {slots >> cent2 & 1 ? fold_by<Distances<T, weighted>> : fast<T, weighted>[0],
+  return {sizeof(T) == 8 && slots >> cent2 & 1 ? fold_by<Distances<T, weighted>> : fast<T, weighted>[0],
           slots >> raw2 & 1 ? given_means<T, true, weighted>[level] : given_means<T, false, weighted>[level]};
 }
 

@@ -211,9 +211,9 @@ inline bool needs_matrix(const Results& needed) {
 template <class T>
 Kernel<T> choose_kernel(const Results& needed, std::uint64_t method, bool weighted);
 
-// What gives the slots of a one-pass kernel in two readings: the means, and then the powers about them. If there are
-// sums of squares, the first reading finds how far the means are from what stands in their slot, and leaves the sums of
-// these distances in that of the squares.
+// What gives the slots of a one-pass kernel in two readings: the means, and then the powers about them. Where the means
+// would be less exact than running ones, the first reading sums distances from what stands in their slot, into that of
+// the squares.
 template <class T>
 struct TwoReadings {
   Kernel<T> means, powers;

@@ -53,10 +53,10 @@ struct Worker {
   static constexpr std::int64_t long_variable = is_float ? longest_sum + 1 : 65536, worth_stretches = 512;
 
   static bool is_alone(const Folding<T>& folding) { return folding.data.p == 1 && !folding.weights && !folding.matrix; }
-  // Of many variables two readings take less than running means, about half for third and fourth powers, and are more
+  // Of many doubles two readings take less than running means, about half for third and fourth powers, and are more
   // exact. But variables in rows are copied for each reading, which variances aren't worth.
   static bool is_wide(const Folding<T>& folding) {
-    return folding.kernel.averages && !folding.matrix && folding.data.p >= 32 &&
+    return !is_float && folding.kernel.averages && !folding.matrix && folding.data.p >= 32 &&
            (folding.data.by_variable == 1 || folding.kernel.slots >> cent3 & 1);
   }
   static bool goes_in_parts(const Folding<T>& folding, std::int64_t count) {
