@@ -105,12 +105,14 @@ class Shapes {
   }
   // What all observations of variable j are, but for those without weight; NaN if they differ.
   T constant(std::int64_t j) const {
+    constexpr T none = std::numeric_limits<T>::quiet_NaN();
+    if (!weights_ && data_(0, j) != data_(data_.n - 1, j)) return none;  // as a rule
     const auto counts = [&](std::int64_t i) { return !weights_ || weights_[i] != 0; };
     std::int64_t i = 0;
     while (i < data_.n && !counts(i)) ++i;
     const T value = data_(std::min(i, data_.n - 1), j);
     while (i < data_.n && (data_(i, j) == value || !counts(i))) ++i;
-    return i == data_.n ? value : std::numeric_limits<T>::quiet_NaN();
+    return i == data_.n ? value : none;
   }
   T variance(std::int64_t j) const {
     return needed_[SSParCor] ? correlation(task_, j, j) : task_.array<T>(SSParCentralMoment2)[j];
