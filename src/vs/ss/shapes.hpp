@@ -26,8 +26,11 @@ class Shapes {
   // Takes that spread away. If these moments go on from earlier batches, the results of those are still in the task.
   void settle_constants(Moments<T>& m, bool resumed) const {
     if (!are_needed()) return;
-    // Given means may have been rounded on their way.
-    const T tolerance = m.finds_means() ? T(0) : T(sizeof(T) == 8 ? 1e-8 : 1e-4);
+    // Given means may have been rounded on their way, but other batches may differ from this one by as much.
+    const T rounding = task_.has(SSParAccWeights) ? 16 * std::numeric_limits<T>::epsilon()
+                       : sizeof(T) == 8           ? 1e-8
+                                                  : 1e-4;
+    const T tolerance = m.finds_means() ? 0 : rounding;
     for (std::int64_t j = 0; j < data_.p; ++j) {
       const T value = constant(j);
       if (!std::isfinite(value)) continue;

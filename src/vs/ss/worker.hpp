@@ -1,6 +1,7 @@
 // How one thread folds its share of the observations into moments: in one go, if it is short. Of many floats the sums
-// would lose digits, so a longer share is folded in parts, which are merged in double. So is a share of many variables,
-// since parts that the cache can hold are read twice. One long variable alone is read in eight stretches side by side.
+// would lose digits, so a longer share is folded in parts, which are merged in double. So is one of many variables in
+// double, since parts that the cache can hold are read twice. One long variable alone is read in eight stretches side
+// by side.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -53,8 +54,8 @@ struct Worker {
   static constexpr std::int64_t long_variable = is_float ? longest_sum + 1 : 65536, worth_stretches = 512;
 
   static bool is_alone(const Folding<T>& folding) { return folding.data.p == 1 && !folding.weights && !folding.matrix; }
-  // Of many doubles two readings take less than running means, about half for third and fourth powers, and are more
-  // exact. But variables in rows are copied for each reading, which variances aren't worth.
+  // Many variables of doubles take less time in two readings than by running means, about half with third and fourth
+  // powers. But those in rows are copied for each reading, which variances aren't worth.
   static bool is_wide(const Folding<T>& folding) {
     return !is_float && folding.kernel.averages && !folding.matrix && folding.data.p >= 32 &&
            (folding.data.by_variable == 1 || folding.kernel.slots >> cent3 & 1);
@@ -81,9 +82,9 @@ struct Worker {
     Folding<T> side_by_side({folding.data.x + first, stretches, length, true}, nullptr, folding.kernel, false);
     side_by_side.order = folding.order;
     T sums[slot_count][stretches], x[Factors<T>::most * stretches];
-    Moments<T> all{moments.slots, stretches, stretches, moments.weight};
+    Moments<T> all{moments.slots, stretches, stretches};
     for (int k = 0; k < slot_count; ++k) all.slot[k] = sums[k];
-    std::fill_n(sums[mean], stretches, moments.slot[mean][0]);
+    if (!all.finds_means()) std::fill_n(sums[mean], stretches, moments.slot[mean][0]);
     Scratch<T> room;
     room.x = x;
     fold_part(side_by_side, room, all, 0, length);

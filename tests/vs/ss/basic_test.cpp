@@ -775,7 +775,11 @@ TYPED_TEST(Basic, ConstantsHaveNoShape) {
         Task<T> task(p, x, SSColumns, weights);
         const std::vector<T>& cor = task.matrix(SSParCor, SSParCorStorage);
         task[SSParMeans] = whole[SSParMeans];
-        if (batches > 1) task.array(SSParAccWeights, 2);
+        if (batches > 1) {
+          task.array(SSParAccWeights, 2);
+          task[SSParMeans][0] = std::nextafter(T(0.1), T(1));
+          task[SSParMeans][1] = T(2.7);
+        }
         for (int first = 0; first < n; first += n / batches) {
           const int end = first + n / batches;
           task.set({x.begin() + first * p, x.begin() + end * p}, {weights.begin() + first, weights.begin() + end});
@@ -793,6 +797,20 @@ TYPED_TEST(Basic, ConstantsHaveNoShape) {
     }
   }
   test::set_thread_limit(4);
+}
+
+// A variable that stays the same for a batch, near its given mean, varies all the same.
+TYPED_TEST(Basic, ConstantsOfABatchMayVary) {
+  using T = TypeParam;
+  const T step = sizeof(T) == 8 ? T(0x1p-30) : T(0x1p-16);
+  Task<T> task(1, {1, 1});
+  task[SSParMeans] = {1 + step / 2};
+  task.array(SSParAccWeights, 2);
+  for (const T value : {T(1), 1 + step}) {
+    task.set({value, value});
+    ASSERT_EQ(task.basic_with_arrays(SSEstKurtosis, SSMethodUserMean), SSOk);
+  }
+  EXPECT_CLOSE(task[SSParCentralMoment2], (std::vector<T>{step * step / 3}), 1e-5);
 }
 
 // Only the ratios of weights count, though powers of their sum leave the range of T.
