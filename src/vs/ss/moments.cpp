@@ -124,7 +124,8 @@ void fold_registers(const Tile<T> tile, T* const* slot, int r) {
     });
   };
   each(Formula::given, [](auto& given, const T* from) { given = vm::load(from); });
-  const int most = order == Order::sequential ? tile.count : Factors<T>::most;
+  // Each sum takes time at either end, so where there are many, more observations go into each.
+  const int most = order == Order::sequential ? tile.count : 64 * std::popcount(Formula::slots);
   for (int i = 0; i < tile.count;) {
     each(Formula::slots, [](auto& sum, const T* from) {
       sum = order == Order::sequential ? vm::load(from) : decltype(vm::load(from)){};
