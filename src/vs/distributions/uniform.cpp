@@ -53,10 +53,11 @@ extern "C" {
 
 int32_t _kadiRngUniform(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t a, int32_t b) {
   return run([=] {
+    const double last = std::max<double>(a, b - 1.0);  // a number just below b can have been rounded to it
     double u[block];
     in_blocks(n, [&](std::int32_t first, std::int32_t count) {
       draw_uniform(*stream, count, u, double(a), double(b));
-      for (std::int32_t i = 0; i < count; ++i) r[first + i] = std::int32_t(std::floor(u[i]));
+      for (std::int32_t i = 0; i < count; ++i) r[first + i] = std::int32_t(std::min(std::floor(u[i]), last));
     });
   });
 }

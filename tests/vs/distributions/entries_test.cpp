@@ -103,6 +103,11 @@ TEST(DistributionEntries, ExtremeNumbersComeToAnEnd) {
     EXPECT_TRUE(r >= 0 && r < 1000) << r;
     EXPECT_EQ(_kadiRngNegbinomial(0, constant.doubles(), 1, &r, 2, 1), 0);
     EXPECT_EQ(r, 0);
+    // Wherever they lie, integers end before b.
+    for (const auto& [a, b] : {std::pair(1000000000, 1000000002), {INT32_MIN, INT32_MIN + 2}, {INT32_MIN, INT32_MAX}}) {
+      EXPECT_EQ(_kadiRngUniform(0, constant.doubles(), 1, &r, a, b), 0);
+      EXPECT_EQ(r, u == 0 ? a : b - 1);
+    }
     const double p[] = {0, 0.5, 0.499, 0};
     int row[4];
     EXPECT_EQ(_kadiRngMultinomial(0, constant.floats(), 1, row, 0, 4, p), 0);
