@@ -85,6 +85,17 @@ std::int32_t lognormal(std::int32_t method, StreamState& stream, std::int32_t n,
   });
 }
 
+// The number of failures before a success: ln u / ln(1 - p).
+template <class T>
+void geometric(StreamState& stream, std::int32_t n, std::int32_t* r, T inverse_log) {
+  T u[block];
+  in_blocks(n, [&](std::int32_t first, std::int32_t count) {
+    draw_inside(stream, count, u);
+    ln(count, u, u);
+    for (std::int32_t i = 0; i < count; ++i) r[first + i] = to_integer(std::floor(u[i] * inverse_log));
+  });
+}
+
 }  // namespace
 }  // namespace qor::vs
 
@@ -99,7 +110,6 @@ QOR_DISTRIBUTION(Lognormal, lognormal, 4)
 
 extern "C" {
 
-// Distributions of integers draw floats.
 int32_t _kadiRngBernoulli(int32_t, StreamState* stream, int32_t n, int32_t* r, double p) {
   return run([=] {
     const auto bound = float(p);
@@ -113,18 +123,16 @@ int32_t _kadiRngBernoulli(int32_t, StreamState* stream, int32_t n, int32_t* r, d
   });
 }
 
-// The number of failures before a success: ln u / ln(1 - p).
 int32_t _kadiRngGeometric(int32_t, StreamState* stream, int32_t n, int32_t* r, double p) {
   const ExceptionsMasked masked;
   const ErrorsTo errors(finite_result<float>);
   return run([=] {
-    const auto factor = float(1 / __kaddLn(1 - p));
-    float u[block];
-    in_blocks(n, [&](std::int32_t first, std::int32_t count) {
-      draw_inside(*stream, count, u);
-      ln(count, u, u);
-      for (std::int32_t i = 0; i < count; ++i) r[first + i] = to_integer(std::floor(u[i] * factor));
-    });
+    const double inverse_log = 1 / __kaddLn(1 - p);
+    // Uniform floats would get the share of a single number wrong by up to 2^-24 / p of itself.
+    if (p < 0x1p-16)
+      geometric(*stream, n, r, inverse_log);
+    else
+      geometric(*stream, n, r, float(inverse_log));
   });
 }
 

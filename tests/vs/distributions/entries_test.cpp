@@ -129,6 +129,8 @@ TEST(DistributionEntries, ExtremeNumbersComeToAnEnd) {
   EXPECT_EQ(r, 2147483520);
   EXPECT_EQ(_kadiRngPoisson(0, Stream(BrngMT19937), 1, &r, 1e39), 0);
   EXPECT_EQ(r, INT32_MIN);
+  EXPECT_EQ(_kadiRngGeometric(0, Stream(BrngMT19937), 1, &r, 1e-12), 0);
+  EXPECT_EQ(r, INT32_MIN);
 }
 
 // A sample of one from 2 billion, of which one is marked.

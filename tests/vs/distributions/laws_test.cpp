@@ -163,6 +163,21 @@ TEST(Distributions, CountLaws) {
          100000, 30000, 40000);
 }
 
+// Numbers up to billions, by the half of a mean that they fall in, and odd ones apart from even ones.
+TEST(Distributions, GeometricNumbersOfRareSuccesses) {
+  for (const double p : {1e-7, 1e-8}) {
+    const int half_mean = int(0.5 / p);
+    expect_counts(
+        "Geometric 1 / " + std::to_string(2 * half_mean),
+        [=](auto* s, int n, int* r) {
+          const int status = _kadiRngGeometric(0, s, n, r, p);
+          for (int i = 0; i < n; ++i) r[i] = r[i] / half_mean * 2 + r[i] % 2;
+          return status;
+        },
+        [](double k) { return std::log(-std::expm1(-0.5) / 2) - std::floor(k / 2) / 2; });
+  }
+}
+
 TEST(Distributions, PoissonLaws) {
   for (const int method : {0, 1}) {
     for (const double mean : {0.05, 0.7, 3.3, 26.9, 27.5, 70., 150., 30000.}) {
