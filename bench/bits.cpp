@@ -201,6 +201,7 @@ void distributions() {
   COUNT(Uniform, 0, -3, 4);
   COUNT(Bernoulli, 0, 0.3);
   COUNT(Geometric, 0, 0.05);
+  COUNT(Geometric, 0, 1e-7);
   COUNT(Binomial, 0, 40, 0.2);
   COUNT(Binomial, 0, 1000, 0.3);
   COUNT(Hypergeometric, 0, 100, 40, 30);
@@ -209,10 +210,29 @@ void distributions() {
   COUNT(Poisson, 0, 3.3);
   COUNT(Poisson, 0, 70);
   COUNT(Poisson, 0, 3e4);
+  COUNT(Poisson, 1, 0.5);
+  COUNT(Poisson, 1, 3.3);
   COUNT(Poisson, 1, 70);
   COUNT(Negbinomial, 0, 2.5, 0.05);
   COUNT(Negbinomial, 0, 200, 0.5);
   COUNT(Negbinomial, 0, 1e6, 0.1);
+  draw<int>("iPoissonV 0", [](auto* s, int n, int* r) {
+    std::vector<double> means(n);
+    for (int i = 0; i < n; ++i) means[i] = std::exp2(i % 40 / 2. - 6);
+    _kadiRngPoissonV(0, s, n, r, means.data());
+  });
+  draw<int>("iMultinomial 0", [](auto* s, int n, int* r) {
+    const double p[] = {0.1, 0.2, 0.4, 0.3};
+    _kadiRngMultinomial(0, s, n, r, 100, 4, p);
+  });
+  draw<double>("dGaussianMV 1", [](auto* s, int n, double* r) {
+    const double mean[] = {1, 2}, factor[] = {2, 0, 1, 3};
+    _kaddRngGaussianMV(1, s, n, r, 2, 0, mean, factor);
+  });
+  draw<float>("sGaussianMV 1", [](auto* s, int n, float* r) {
+    const float mean[] = {1, 2}, factor[] = {2, 0, 1, 3};
+    _kadsRngGaussianMV(1, s, n, r, 2, 0, mean, factor);
+  });
 }
 
 // Every estimate of the Basic computation, in two batches.
