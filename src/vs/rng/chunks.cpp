@@ -3,9 +3,9 @@
 
 #include <x86intrin.h>
 
-#include <atomic>
 #include <cstring>
 #include <mutex>
+#include <type_traits>
 
 #include "platform/core_library.hpp"
 #include "vs/rng/generator.hpp"
@@ -15,23 +15,10 @@ namespace {
 bool same_key(const std::uint64_t* a, const std::uint64_t* b) { return a[0] == b[0] && a[1] == b[1]; }
 bool is_zero(const std::uint64_t* key) { return (key[0] | key[1]) == 0; }
 
-// Held for short scans only, so waiting is spinning.
-class SpinLock {
- public:
-  void lock() {
-    while (held_.exchange(1, std::memory_order_acquire)) {
-    }
-  }
-  void unlock() { held_.store(0, std::memory_order_release); }
-
- private:
-  std::atomic<std::uint32_t> held_ = 0;
-};
-
 struct SharedData {
   static constexpr std::uint32_t room = 128;
 
-  SpinLock lock;
+  std::mutex lock;
   std::uint32_t count = 0;
   GlobRODataTableEntry entry[room] = {};
 
@@ -46,6 +33,8 @@ struct SharedData {
   }
 };
 constinit SharedData table;
+// Streams may be deleted while the process ends.
+static_assert(std::is_trivially_destructible_v<SharedData>);
 
 // Links a new chunk. Its data become shared under the key unless `may_share` says no to the entry that is there; the
 // table's last place is kept for those who ask for an entry themselves.
