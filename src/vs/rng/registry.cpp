@@ -20,6 +20,14 @@ constexpr std::int32_t members_at_first[] = {
 };
 constexpr std::int32_t built_in = std::size(members_at_first);
 
+enum Row {
+#define QOR_GENERATOR(name, ...) name##_row,
+#include <qor/random_generators.def>
+};
+#define QOR_GENERATOR(name, id, ...) \
+  static_assert(id == (name##_row + 1) << member_bits, "the identifier of " #name " leads to another row");
+#include <qor/random_generators.def>
+
 std::int32_t members(std::int32_t index) { return index < built_in ? members_at_first[index] : 1; }
 
 std::atomic<std::int32_t> registered = built_in;
