@@ -37,6 +37,10 @@ inline void check(std::int32_t status) {
   if (status < 0) throw Failed{status};
 }
 
+// An entry puts the next two around `run` when steps on the way fail for numbers that are in order: a power vanishes,
+// or a count is too large for an integer. Its caller shall neither trap nor hear of it. Where only the result itself
+// can overflow, as Lognormal's, the caller shall, and neither is needed.
+
 // The exceptions of the SSE unit are masked while this lives; the flags that they raise are dropped. Control words are
 // loaded only where that changes them: it takes as long as drawing a number.
 class ExceptionsMasked {

@@ -7,7 +7,7 @@
 namespace qor::vs {
 namespace {
 
-// The same from pairs that lie side by side.
+// As to_polar, from pairs (u1, u2) that lie side by side.
 template <class T>
 void pairs_to_polar(std::int32_t pairs, const T* u, T* radius, T* angle) {
   for (std::int32_t i = 0; i < pairs; ++i) {

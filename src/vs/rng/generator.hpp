@@ -99,9 +99,9 @@ void in_blocks(Count n, Step step) {
   }
 }
 
-// Turns the words of a source into numbers, block by block, so that words stay in the processor's nearest memory. What
-// a generator's state holds after a long call differs from that after a short one: the blocks are such that it shows
-// the whole call. The last one is long, and all but the first begin with no word pending.
+// Turns the words of a source into numbers, block by block, so that words stay in the processor's nearest memory. The
+// state ends as if one call had taken all words. A twister's shows whether its last call took more than it holds, so
+// the last block is the longest, and only the first begins with words pending.
 template <class Numbers, class Source, class T>
 void convert(Source& source, std::int32_t n, T* r, T a, T b) {
   using Word = typename Source::Word;
