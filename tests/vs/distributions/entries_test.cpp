@@ -6,6 +6,7 @@
 #include <cfenv>
 #include <cmath>
 #include <limits>
+#include <tuple>
 
 #include "platform/core_library.hpp"
 #include "vs/rng/stream.hpp"
@@ -221,6 +222,35 @@ TEST(DistributionEntries, Statuses) {
   EXPECT_EQ(_kadiRngBinomial(0, stream, -1, r, 100, 0.5), 0);
   EXPECT_EQ(_kaddRngGamma(0, stream, 0, d, 2, 0, 1), 0);
   EXPECT_EQ(__kadGetNumChunks(stream), 2);
+}
+
+// The stream keeps the set-up of the last parameters. Whichever of them changes, the numbers are those of a stream that
+// has none.
+TEST(DistributionEntries, SetUpsFollowEveryParameter) {
+  const Stream stream(BrngMT19937);
+  const auto expect_fresh = [&](const char* name, auto entry, auto... parameters) {
+    const Stream fresh(stream);
+    __kadDeleteChunks(fresh);
+    std::vector<int> r(20), wanted(20);
+    EXPECT_EQ(entry(0, stream, 20, r.data(), parameters...), 0);
+    EXPECT_EQ(entry(0, fresh, 20, wanted.data(), parameters...), 0);
+    EXPECT_EQ(r, wanted) << name << " " << testing::PrintToString(std::tuple(parameters...));
+  };
+  for (const double mean : {3, 9, 40, 90}) expect_fresh("Poisson", _kadiRngPoisson, mean);
+  for (const auto& [n, p] : {std::pair(50, 0.1), {50, 0.3}, {90, 0.3}, {400, 0.3}, {400, 0.2}, {300, 0.2}})
+    expect_fresh("Binomial", _kadiRngBinomial, n, p);
+  for (const auto& [a, p] : {std::pair(2, 0.2), {9, 0.2}, {9, 0.4}, {200, 0.4}, {200, 0.2}, {300, 0.2}})
+    expect_fresh("Negbinomial", _kadiRngNegbinomial, a, p);
+  for (const auto& [l, s, m] : {std::tuple(100, 40, 20),
+                                {120, 40, 20},
+                                {120, 30, 20},
+                                {120, 20, 30},
+                                {120, 20, 50},
+                                {1000, 400, 300},
+                                {1100, 400, 300},
+                                {1100, 500, 300},
+                                {1100, 500, 400}})
+    expect_fresh("Hypergeometric", _kadiRngHypergeometric, l, s, m);
 }
 
 // A set-up that came with another size, as from a damaged file, is made anew.

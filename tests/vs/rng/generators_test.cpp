@@ -168,11 +168,17 @@ TEST_P(Generators, SkipAheadByCountsOfSeveralWords) {
   const auto expected = plain.words(20);
   EXPECT_EQ(skipped({77}), expected);
   EXPECT_EQ(skipped({77, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}), expected);
-  // 2^64 + 5 as 2^63 twice and 5.
-  Stream halves(start);
-  for (int i = 0; i < 2; ++i) __kadSkipAheadStream(halves, std::uint64_t(1) << 63);
-  halves.words(5);
-  EXPECT_EQ(skipped({5, 1}), halves.words(20));
+  // 2^(64 k + 1) + 5 as a quarter of that power four times and 5. Of the counters' skips only three words are read.
+  for (int k = 1; k <= (GetParam().id == BrngMRG32K3A ? 3 : 2); ++k) {
+    std::vector<std::uint64_t> whole(k + 1), quarter(k);
+    whole[0] = 5, whole[k] = 2, quarter[k - 1] = std::uint64_t(1) << 63;
+    const Stream steps(start);
+    for (int i = 0; i < 4; ++i) {
+      k == 1 ? __kadSkipAheadStream(steps, quarter[0]) : __kadSkipAheadStreamEx(steps, k, quarter.data());
+    }
+    steps.words(5);
+    EXPECT_EQ(skipped(whole), steps.words(20)) << k;
+  }
 }
 
 TEST_P(Generators, LeapfrogInTurns) {
