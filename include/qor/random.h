@@ -16,9 +16,16 @@
 
      0.323833 0.651534
 
-   One thread at a time may use a stream; for parallel work give each thread a stream of its own: a member of MT2203 or
-   WH, or a part of one sequence by leapfrog or skip-ahead. A call costs as much as ten to twenty of its numbers, so ask
-   for many. Functions return 0 or a negative status if nothing else is said. */
+   One thread at a time may use a stream. Give each parallel job its own, made from the words {seed, job}: such streams
+   are independent, and results don't depend on which thread runs a job.
+
+     uint32_t words[] = {seed, job};
+     __kadNewStreamEx(&stream, BrngPHILOX4X32X10, 2, words);
+
+   ARS5, MT19937, SFMT19937 and each member of MT2203 serve as well. Over others such streams depend on each other.
+
+   A call costs as much as ten to twenty of its numbers, so ask for many. Functions return 0 or a negative status if
+   nothing else is said. */
 #ifndef QOR_RANDOM_H
 #define QOR_RANDOM_H
 #include <stdint.h>
@@ -138,12 +145,20 @@ int32_t __kadIsBrngValid(const BrngProperties* table, int32_t index, int32_t sub
      ARS5                  the same with four words of the key
      TRNG                  in the second word, how often to ask the processor for a number before a call fails; 10 if it
                              is missing or 0
-     Sobol, Niederr        the dimension: 1 to 40, or 1 to 318. Any other, and none, is taken as 1
+     Sobol, Niederr        the dimension: 1 to 40, or 1 to 318. Any other, and none, is taken as 1, with status 0
+
+   Over the first five, streams from different words depend on each other, and over the first four small words begin
+   with numbers next to 0 or 1. Members of WH or MT2203 begin alike when they are made from the same words.
 
    Quasi-random streams hand out one coordinate of a point after the other, and leave out point 0, which is zero. So
-   skipping k times the dimension leads k points on. They also take tables of the caller, from the words d, 1, form,
-   data, for any dimension d where nothing else is said. Bit p of a polynomial is the coefficient of x^p. Words that
-   don't fit their form count as the dimension alone.
+   skipping k times the dimension leads k points on. They serve the distributions that make a number of one coordinate:
+   Uniform, Exponential, Weibull, Rayleigh, Gumbel, Cauchy, Bernoulli, Geometric, PoissonV, method 2 of Gaussian and
+   GaussianMV, and method 1 of Lognormal and Poisson. Others give wrong variances, with status 0.
+   The first points of Niederr in many dimensions lie near the diagonal: from a hundred dimensions on, random numbers
+   integrate better than a million points.
+
+   Both also take tables of the caller, from the words d, 1, form, data, for any dimension d where nothing else is said.
+   Bit p of a polynomial is the coefficient of x^p. Words that don't fit their form count as the dimension alone.
 
      Sobol    1    a primitive polynomial for each coordinate but the first; d up to 40, degrees up to 8
               2    a width w, and w initial numbers for each coordinate but the first, as many of them read as its
@@ -160,10 +175,14 @@ int32_t __kadCopyStream(StreamState** newstream, const StreamState* src);
 int32_t __kadCopyStreamState(StreamState* dst, const StreamState* src);
 int32_t __kadGetStreamStateBrng(const StreamState* stream);
 
+/* The next three split a sequence, when each part begins as a copy of one stream. Copy it before any number is drawn: a
+   normal or gamma number that a call left for the next one would stay in all copies. */
+
 /* Makes the stream number k (from 0) of nstreams that share one sequence in turns: MCG31M1, MCG59 and WH. With nstreams
    0x7FFFFFFF a quasi-random stream gives coordinate k alone. */
 int32_t __kadLeapfrogStream(StreamState* stream, uint32_t k, int32_t nstreams);
-/* Skips so many numbers. Streams over R250, MT2203 and TRNG can't, nor abstract ones. */
+/* Skips so many numbers. Streams over R250, MT2203 and TRNG can't, nor abstract ones. Parts that lie 2^30 apart over
+   MCG31M1, or 2^54 and more over MCG59, depend on each other. */
 int32_t __kadSkipAheadStream(StreamState* stream, uint64_t nskip);
 /* By a count of n words, lowest first: MRG32K3A, ARS5 and PHILOX4X32X10. */
 int32_t __kadSkipAheadStreamEx(StreamState* stream, int32_t n, const uint64_t* nskip);
@@ -180,10 +199,10 @@ int32_t __kadGetStreamSize(const StreamState* stream);
    callback writes up to nmax numbers from number idx of the ring on, nmin of them if it can, and returns how many. The
    numbers lie between a and b.
    Distributions of floats and doubles take streams of their own type; others answer RngErrorElementType. Of those of
-   integers UniformBits takes integers, Uniform takes doubles, and Bernoulli, Geometric, PoissonV and method 1 of
-   Poisson take floats. Poisson, Binomial, Hypergeometric and Negbinomial take doubles for small means and floats for
-   large ones. Multinomial needs both, and Negbinomial too where a is small and the mean large: no abstract stream
-   serves them. */
+   integers UniformBits takes integers, Uniform takes doubles, and Bernoulli, PoissonV and method 1 of Poisson take
+   floats. Geometric takes floats, and doubles for p below 2^-16. Poisson, Binomial, Hypergeometric and Negbinomial take
+   doubles for small means and floats for large ones. Multinomial needs both, and Negbinomial too where a is small and
+   the mean large: no abstract stream serves them. */
 typedef int32_t (*iAbstractRefillFn)(StreamState* stream, int32_t* n, uint32_t* buffer, int32_t* nmin, int32_t* nmax,
                                      int32_t* idx);
 typedef int32_t (*dAbstractRefillFn)(StreamState* stream, int32_t* n, double* buffer, int32_t* nmin, int32_t* nmax,
@@ -238,6 +257,9 @@ int32_t __kadsInvCov(int64_t p, float* a);
    ones. `method` is 0 where nothing else is said; with RngAccurate added, results of Uniform, Exponential, Rayleigh,
    Weibull, Lognormal, Gamma and Beta keep within their bounds where rounding would leave them.
 
+   Uniform doubles have the random bits of one word, 32 over most generators, and other doubles some eight right digits.
+   Uniform floats can be b itself, once in some 30 million.
+
    The laws, for z = (x - a) / beta: the probability of a number up to x, or where that is no elementary function its
    slope but for a factor:
 
@@ -256,13 +278,14 @@ int32_t __kadsInvCov(int64_t p, float* a);
 
    Binomial, Hypergeometric and Negbinomial refuse impossible parameters with RngErrorArgument, Multinomial with
    RngErrorProbabilities. Gamma and Beta give NaNs for shapes that aren't positive. Nothing else is checked, and gives
-   senseless numbers. */
+   senseless numbers. Geometric and Poisson numbers too large for an integer are INT32_MIN, those of Negbinomial
+   2147483520. */
 enum { RngAccurate = 0x40000000 };
 
 #define QOR_REAL_DISTRIBUTIONS(t, T)                                                                                  \
   int32_t _kad##t##RngUniform(int32_t method, StreamState* stream, int32_t n, T* r, T a, T b);                        \
   /* Methods: 0 and 1 from pairs of uniform numbers, of which 0 gives one number and 1 gives two; 2 by the inverse of \
-     the distribution, one number from one, which is the fastest. */                                                  \
+     the distribution, one number from one, which is the fastest and serves quasi-random streams. */                  \
   int32_t _kad##t##RngGaussian(int32_t method, StreamState* stream, int32_t n, T* r, T a, T sigma);                   \
   /* n vectors mean + F z, z being normal numbers made by a method of Gaussian. F is the Cholesky factor of their     \
      covariance matrix F F': a lower triangle, stored whole and by rows (storage 0) or packed by columns (1), or a    \
@@ -284,7 +307,8 @@ QOR_REAL_DISTRIBUTIONS(s, float)
 QOR_REAL_DISTRIBUTIONS(d, double)
 #undef QOR_REAL_DISTRIBUTIONS
 
-/* Integers from a to b - 1. */
+/* Integers from a to b - 1. Some are more frequent than others by (b - a) / 2^32 of their share; for any 32 bits take
+   UniformBits32. */
 int32_t _kadiRngUniform(int32_t method, StreamState* stream, int32_t n, int32_t* r, int32_t a, int32_t b);
 /* n raw numbers of the generator, each of its WordSize bytes. */
 int32_t _kadiRngUniformBits(int32_t method, StreamState* stream, int32_t n, void* r);

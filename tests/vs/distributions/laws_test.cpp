@@ -289,14 +289,75 @@ void expect_one_sequence(const std::string& name, Draw<T> draw) {
   }
   EXPECT_EQ(whole, parts) << name;
 }
-#define SEQUENCE(Name, method, ...)                                                                          \
-  expect_one_sequence<double>(                                                                               \
-      #Name, [](StreamState* s, int n, double* r) { return _kaddRng##Name(method, s, n, r, __VA_ARGS__); }); \
-  expect_one_sequence<float>(                                                                                \
-      #Name, [](StreamState* s, int n, float* r) { return _kadsRng##Name(method, s, n, r, __VA_ARGS__); })
-#define INTEGER_SEQUENCE(Name, ...)                \
-  expect_one_sequence<int>(#Name " " #__VA_ARGS__, \
-                           [](StreamState* s, int n, int* r) { return _kadiRng##Name(0, s, n, r, __VA_ARGS__); })
+// Each number comes from one coordinate, so that quasi-random streams serve.
+template <class T>
+void expect_one_coordinate_each(const std::string& name, Draw<T> draw) {
+  constexpr int n = 2000;
+  const Stream stream(BrngSobol, {3});
+  std::vector<T> all(n);
+  ASSERT_EQ(draw(Stream(stream), n, all.data()), 0);
+  for (const int i : {1, 2, 1500, n - 1}) {
+    const Stream later(stream);
+    T x;
+    ASSERT_EQ(__kadSkipAheadStream(later, std::uint64_t(i)), 0);
+    ASSERT_EQ(draw(later, 1, &x), 0);
+    EXPECT_EQ(x, all[i]) << name << ' ' << i;
+  }
+}
+
+#define EXPECT_OF_REAL(expect, Name, method, ...)                                                                \
+  expect<double>(#Name,                                                                                          \
+                 [](StreamState* s, int n, double* r) { return _kaddRng##Name(method, s, n, r, __VA_ARGS__); }); \
+  expect<float>(#Name, [](StreamState* s, int n, float* r) { return _kadsRng##Name(method, s, n, r, __VA_ARGS__); })
+#define EXPECT_OF_INTEGERS(expect, Name, method, ...) \
+  expect<int>(#Name " " #__VA_ARGS__,                 \
+              [](StreamState* s, int n, int* r) { return _kadiRng##Name(method, s, n, r, __VA_ARGS__); })
+
+TEST(Distributions, ThatServeQuasiRandomStreams) {
+#define COORDINATES(...) EXPECT_OF_REAL(expect_one_coordinate_each, __VA_ARGS__)
+#define INTEGER_COORDINATES(...) EXPECT_OF_INTEGERS(expect_one_coordinate_each, __VA_ARGS__)
+  COORDINATES(Uniform, 0, 1, 2);
+  COORDINATES(Exponential, 0, 1, 2);
+  COORDINATES(Weibull, 0, 3, 1, 2);
+  COORDINATES(Rayleigh, 0, 1, 2);
+  COORDINATES(Gumbel, 0, 1, 2);
+  COORDINATES(Cauchy, 0, 1, 2);
+  COORDINATES(Gaussian, 2, 1, 2);
+  COORDINATES(Lognormal, 1, 0, 1, 0, 1);
+  INTEGER_COORDINATES(Uniform, 0, 0, 1000);
+  INTEGER_COORDINATES(Bernoulli, 0, 0.4);
+  INTEGER_COORDINATES(Geometric, 0, 0.01);
+  INTEGER_COORDINATES(Geometric, 0, 1e-6);
+  for (const double mean : {0.5, 30., 3000.}) {
+    expect_one_coordinate_each<int>("Poisson",
+                                    [=](auto* s, int n, int* r) { return _kadiRngPoisson(1, s, n, r, mean); });
+    expect_one_coordinate_each<int>("PoissonV", [=](auto* s, int n, int* r) {
+      return _kadiRngPoissonV(0, s, n, r, std::vector<double>(n, mean).data());
+    });
+  }
+}
+
+// Jobs that each make a stream from the words {seed, job}: the variance of the mean of all their numbers is that of
+// independent ones.
+TEST(Distributions, OfParallelJobsAreIndependent) {
+  constexpr int seeds = 300, jobs = 64, n = 50;
+  for (const std::uint32_t id : {+BrngPHILOX4X32X10, +BrngARS5, +BrngMT19937, +BrngSFMT19937, BrngMT2203 + 7}) {
+    if (id == BrngARS5 && !__kadCPUisAES()) continue;
+    double squares = 0;
+    for (std::uint32_t seed = 1; seed <= seeds; ++seed) {
+      double sum = 0, r[n];
+      for (std::uint32_t job = 0; job < jobs; ++job) {
+        ASSERT_EQ(_kaddRngGaussian(2, Stream(id, {seed, job}), n, r, 0, 1), 0);
+        for (const double x : r) sum += x;
+      }
+      squares += sum * sum;
+    }
+    EXPECT_NEAR(squares / seeds / (jobs * n), 1, 0.4) << id;  // five standard deviations
+  }
+}
+
+#define SEQUENCE(...) EXPECT_OF_REAL(expect_one_sequence, __VA_ARGS__)
+#define INTEGER_SEQUENCE(Name, ...) EXPECT_OF_INTEGERS(expect_one_sequence, Name, 0, __VA_ARGS__)
 
 TEST(Distributions, AreSequences) {
   SEQUENCE(Gaussian, 0, 1, 2);
