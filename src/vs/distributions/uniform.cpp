@@ -1,6 +1,4 @@
 // Uniform numbers, integers and bits: straight from the stream's generator.
-#include <cmath>
-
 #include "vs/distributions/frame.hpp"
 
 namespace qor::vs {
@@ -22,6 +20,22 @@ std::int32_t uniform(std::int32_t method, StreamState& stream, std::int32_t n, T
     }
   }
   return status;
+}
+
+void uniform_integers(StreamState& stream, std::int32_t n, std::int32_t* r, std::int32_t a, std::int32_t b) {
+  using Lanes = vm::Vec<double, 2>;
+  const double last = std::max<double>(a, b - 1.0);  // a number just below b can have been rounded to it
+  const auto whole = [=](Lanes x) {
+    return min(vm::round_to_integral<_MM_FROUND_TO_NEG_INF | _MM_FROUND_NO_EXC>(x), last);
+  };
+  double u[block];
+  in_blocks(n, [&](std::int32_t first, std::int32_t count) {
+    draw_uniform(stream, count, u, double(a), double(b));
+    std::int32_t i = 0;
+    for (; i + Lanes::lanes <= count; i += Lanes::lanes) store(u + i, whole(load<Lanes>(u + i)));
+    for (; i < count; ++i) u[i] = whole(u[i]).v[0][0];
+    for (i = 0; i < count; ++i) r[first + i] = std::int32_t(u[i]);
+  });
 }
 
 // n random words of 32 bits.
@@ -52,14 +66,7 @@ QOR_DISTRIBUTION(Uniform, uniform, 2)
 extern "C" {
 
 int32_t _kadiRngUniform(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t a, int32_t b) {
-  return run([=] {
-    const double last = std::max<double>(a, b - 1.0);  // a number just below b can have been rounded to it
-    double u[block];
-    in_blocks(n, [&](std::int32_t first, std::int32_t count) {
-      draw_uniform(*stream, count, u, double(a), double(b));
-      for (std::int32_t i = 0; i < count; ++i) r[first + i] = std::int32_t(std::min(std::floor(u[i]), last));
-    });
-  });
+  return run([=] { uniform_integers(*stream, n, r, a, b); });
 }
 
 int32_t _kadiRngUniformBits(int32_t, StreamState* stream, int32_t n, void* r) {
