@@ -37,9 +37,9 @@ inline void check(std::int32_t status) {
   if (status < 0) throw Failed{status};
 }
 
-// An entry puts the next two around `run` when steps on the way fail for numbers that are in order: a power vanishes,
-// or a count is too large for an integer. Its caller shall neither trap nor hear of it. Where only the result itself
-// can overflow, as Lognormal's, the caller shall, and neither is needed.
+// An entry puts the next two around `run` when good parameters can make its steps fail: Gamma's powers vanish for small
+// shapes, Geometric's numbers outgrow an integer. Its caller shall neither trap nor hear of it. Others do without, and
+// let the caller hear that a Lognormal number overflows.
 
 // The exceptions of the SSE unit are masked while this lives; the flags that they raise are dropped. Control words are
 // loaded only where that changes them: it takes as long as drawing a number.
