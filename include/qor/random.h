@@ -257,7 +257,7 @@ int32_t __kadsInvCov(int64_t p, float* a);
    ones. `method` is 0 where nothing else is said; with RngAccurate added, results of Uniform, Exponential, Rayleigh,
    Weibull, Lognormal, Gamma and Beta keep within their bounds where rounding would leave them.
 
-   Equal seeds give equal numbers on all processors, but for last bits of GaussianMV, and of Beta with shapes above 1.
+   Equal seeds give equal numbers on all processors; only another BLAS may change the last bits of GaussianMV.
    Uniform doubles have the random bits of one word, 32 over most generators, and other doubles some eight right digits.
    Uniform floats can be b itself, once in some 30 million.
 
