@@ -126,7 +126,8 @@ void fold_registers(const Tile<T> tile, T* const* slot, int r) {
   each(Formula::given, [](auto& given, const T* from) { given = vm::load(from); });
   // Each sum takes time at either end, so where there are many, more observations go into each.
   const int most = order == Order::sequential ? tile.count : 64 * std::popcount(Formula::slots);
-  for (int i = 0; i < tile.count;) {
+  int i = 0;
+  do {
     each(Formula::slots, [](auto& sum, const T* from) {
       sum = order == Order::sequential ? vm::load(from) : decltype(vm::load(from)){};
     });
@@ -136,7 +137,7 @@ void fold_registers(const Tile<T> tile, T* const* slot, int r) {
       Formula::fold(tile, i, r, x, s);
     }
     each(Formula::slots, [](auto sum, T* to) { vm::store(to, order == Order::sequential ? sum : vm::load(to) + sum); });
-  }
+  } while (order == Order::by_tile && i < tile.count);
 }
 
 template <class Formula, Order order, class T = typename Formula::Element>

@@ -12,7 +12,7 @@ bool are_orders(const T* q, std::int64_t count) {
 
 // What lies the part `part` of the way from one value to another that is infinitely far, or farther than numbers reach.
 template <class T>
-T between_far(T value, T other, T part) {
+[[gnu::cold, gnu::noinline]] T between_far(T value, T other, T part) {
   return value * (1 - part) + other * part;
 }
 
