@@ -191,13 +191,12 @@ void check(const Function<In, Out>& f) {
 TEST(Levels, ClaimWhatTheyPromise) {
   const auto check = [](const std::string& function) {
     const auto& [low, high, fast] = test::claims(function).level;
-    const float half_the_digits = function[0] == 's' ? 0x1p13f : 0x1p26f;
+    const float half_the_digits = function[0] == 's' || function[0] == 'c' ? 0x1p13f : 0x1p26f;
     EXPECT_LE(high.ulp, function.substr(1, 10) == "LinearFrac" ? 3 : 1.25) << function;
     EXPECT_TRUE(high.ulp <= low.ulp && low.ulp <= 8) << function << " " << low.ulp;
     EXPECT_TRUE(low.ulp <= fast.ulp && fast.ulp <= half_the_digits) << function << " " << fast.ulp;
   };
-#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) \
-  if constexpr (std::is_floating_point_v<QOR_TYPE_##t>) check(#t #F), check(#t #F "I");
+#define QOR_FUNCTION(t, F, form, levels, la, ha, ep) check(#t #F), check(#t #F "I");
 #include <qor/vector_math_functions.def>
 }
 
