@@ -130,8 +130,10 @@ TYPED_TEST(Cubic, PiecesMeetAndEndsAreAsAskedFor) {
           expect(type == DfBcFreeEnd, derivative(right, 2, h), 0);
           expect(type == DfBcPeriodic, left[1], derivative(right, 1, h));
           expect(type == DfBcPeriodic && kind == Natural, 2 * left[2], derivative(right, 2, h));
-          expect(type == DfBcNotAKnot && kind == Natural && nx > 3, left[3], left[7]);
-          expect(type == DfBcNotAKnot && kind == Natural && nx > 3, right[3], right[-1]);
+          if (type == DfBcNotAKnot && kind == Natural && nx > 3) {
+            expect(true, left[3], left[7]);
+            expect(true, right[3], right[-1]);
+          }
         }
       }
     }
