@@ -27,13 +27,6 @@ QOR_INLINE Vec<double, N> exponent_field(Vec<double, N> x) {
   return as<double>((as<std::uint64_t>(x) >> 52) | std::bit_cast<std::uint64_t>(0x1p52)) - 0x1p52;
 }
 
-template <class T, int N>
-struct Multiplied {
-  Vec<T, N> u;
-  Vec<IntegerOf<T>, N> row;  // of the table, which begins with R = `first`
-  Vec<T, N> r;               // R itself
-};
-
 // m in the binade that `unit` begins.
 template <class T, int N>
 QOR_INLINE Vec<T, N> significand(Vec<T, N> x, T unit) {
@@ -49,6 +42,14 @@ QOR_INLINE Vec<T, N> product_less(Vec<T, N> m, Vec<T, N> r, T c) {
   return (high * r - c) + (m - high) * r;
 }
 
+template <class T, int N>
+struct Multiplied {
+  Vec<T, N> u;
+  Vec<IntegerOf<T>, N> row;  // of the table, which begins with R = `first`
+  Vec<T, N> r;               // R itself
+};
+
+// By the R that the processor's estimate of 1/m gives. Random numbers are made by ln_by_division.hpp instead.
 template <int first, int cut, class T, int N>
 QOR_INLINE Multiplied<T, N> multiply(Vec<T, N> x, T unit, T c) {
   using Bits = IntegerOf<T>;

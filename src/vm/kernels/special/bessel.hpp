@@ -173,10 +173,13 @@ template <class T, int n, int N>
 QOR_INLINE Vec<double, N> bessel_j_near(Vec<double, N> x) {
   return by_cells<T, 1>(bessel_j_cells<n>, nearest_quarter(x), x);
 }
+template <class W>
+QOR_INLINE W by_cell(const auto& row, double x) {
+  return row_value<2>(row, x - row[0], W(x) - row[0]);
+}
 template <int n, class W>
 QOR_INLINE W bessel_j_near(double x) {
-  const auto& row = bessel_j_cells<n>[int(4 * x + 0.5)];
-  return row_value<2>(row, x - row[0], W(x) - row[0]);
+  return by_cell<W>(bessel_j_cells<n>[int(4 * x + 0.5)], x);
 }
 
 // Y from here to bessel_far likewise, but below 4 by cells around the numbers of five binary digits.
@@ -197,8 +200,7 @@ QOR_INLINE Vec<double, N> bessel_y_near(Vec<double, N> lanes) {
 }
 template <int n, class W>
 QOR_INLINE W bessel_y_near(double x) {
-  const auto& row = bessel_y_cells<n>[bessel_y_cell(Vec<double>(x)).v[0][0]];
-  return row_value<2>(row, x - row[0], W(x) - row[0]);
+  return by_cell<W>(bessel_y_cells<n>[bessel_y_cell(Vec<double>(x)).v[0][0]], x);
 }
 
 // For 0 < x < bessel_y_begin, with L = ln(x/2) + Euler's constant and H_k = 1 + 1/2 + ... + 1/k:
