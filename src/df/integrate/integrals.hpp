@@ -243,6 +243,8 @@ class Integrals {
   const Pieces<T>& pieces() const { return pieces_; }
   const Points<T>& points() const { return pieces_.points(); }
   std::int64_t functions() const { return function_count(task_); }
+  bool on_equal_steps() const { return points().uniform && kind_ != Kind::Knots; }
+  std::int64_t first_piece() const { return kind_ == Kind::StepLeft; }  // inside the partition
 
   // Calls use(integral) with the sums of a function's kind.
   template <class Use>

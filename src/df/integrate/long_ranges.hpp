@@ -37,11 +37,18 @@ class LongRanges {
   [[gnu::always_inline]] T integrate(const auto& integral, std::int64_t function, T sum, const Range<T>& range) const {
     const std::int64_t first = range.first, last = range.last;
     if (first >= last) return integral.between(sum, first, range.from, range.to);
-    sum = integral.between(sum, first, range.from, integral.end(first));
+    // Equal steps are more exact than the points that they lead to, so a range that reaches an end of the partition
+    // takes the piece there as a whole one, unless it lies outside.
+    const Points<T>& x = integrals_.points();
+    const std::int64_t lowest = integrals_.first_piece(), highest = lowest + x.nx - 2;
+    const bool steps = integrals_.on_equal_steps();
+    sum = steps && range.from == x.first() ? integral.run(sum, std::max(first, lowest), first)
+                                           : integral.between(sum, first, range.from, integral.end(first));
     const std::int64_t begin = (first + block) / block, end = last / block;  // the whole blocks between
     sum = begin < end && last - first >= most_in_a_row ? T(run(integral, function, sum, first + 1, last, begin, end))
                                                        : integral.run(sum, first + 1, last - 1);
-    return integral.upper(sum, last, range.to);
+    return steps && range.to == x.last() ? integral.run(sum, last, std::min(last, highest))
+                                         : integral.upper(sum, last, range.to);
   }
 
  private:

@@ -15,6 +15,9 @@ template <class T>
 using Callback = int32_t (*)(const int64_t*, const int64_t*, const T*, const int64_t*, const T*, T*, void*, void*);
 
 template <class T>
+using Search = std::conditional_t<sizeof(T) == 8, dDfSearchCallback, sDfSearchCallback>;
+
+template <class T>
 struct Call {
   std::vector<T> left, right;
   int64_t left_hint = 0, right_hint = 0;
@@ -22,6 +25,7 @@ struct Call {
   int64_t layout = DfResultsByFunction;
   Callback<T> left_cb = nullptr, right_cb = nullptr, inside_cb = nullptr;
   void* parameters = nullptr;
+  Search<T> search_cb = nullptr;
   const ThreaderTable* threading = &test::serial;
   int64_t count = -1;  // of pairs, where limits are given by their ends
   std::vector<T> r = {};
@@ -38,7 +42,7 @@ struct Call {
     }();
     const int status =
         integrate(task, 0, n, left.data(), left_hint, right.data(), right_hint, left_data, right_data, r.data(), layout,
-                  left_cb, parameters, right_cb, parameters, inside_cb, parameters, nullptr, nullptr, threading);
+                  left_cb, parameters, right_cb, parameters, inside_cb, parameters, search_cb, nullptr, threading);
     EXPECT_EQ(r.back(), T(-77));
     r.pop_back();
     return status;
@@ -251,6 +255,31 @@ TYPED_TEST(Integration, KeepsTheDigitsOfNarrowRanges) {
             << order << ' ' << type << ' ' << uniform << ' ' << place;
         EXPECT_EQ(call.r[1], -call.r[0]);
       }
+    }
+  }
+}
+
+// From end to end of a uniform partition no rounding of its points remains, even if the caller's search takes the last
+// one for a place right of it.
+TYPED_TEST(Integration, KeepsTheDigitsFromEndToEnd) {
+  using T = TypeParam;
+  const auto search = [](int64_t* n, const T* site, int64_t* cell, uint32_t*, void*, int32_t*) {
+    for (int64_t i = 0; i < *n; ++i) cell[i] = site[i] == T(1001.3) ? 31 : 1;
+    return 1000;  // all are final
+  };
+  for (const auto& [order, type] : {std::pair{2, 0}, {3, 0}, {3, 1}, {4, 0}, {6, 0}, {0, 7}, {0, 8}}) {
+    const std::vector<T> ends = {T(1000.1), T(1001.3)};
+    const Task<T> task(ends, 31, DfPartitionUniform, std::vector<T>(31, 1), 1);
+    std::vector<T> c(31 * order);
+    for (int i = 0; order && i < 31; ++i) c[order * i] = 1;
+    test::edit_spline(task, order, type, 0, (T*)nullptr, 0, (T*)nullptr, c.data(), 0);
+    for (const bool by_caller : {false, true}) {
+      Call<T> call = {.left = {ends[0]}, .right = {ends[1]}};
+      if (by_caller) call.search_cb = search;
+      ASSERT_EQ(call.run(task), DfOk);
+      const T expected = ends[1] - ends[0];
+      EXPECT_NEAR(call.r[0], expected, 8 * std::numeric_limits<T>::epsilon() * expected)
+          << order << ' ' << type << ' ' << by_caller;
     }
   }
 }
