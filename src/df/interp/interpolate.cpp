@@ -310,6 +310,13 @@ int interpolate_one_site(const DfTask& task, const Request<T>& q, Search<T>& sea
   return DfOk;
 }
 
+// Not inlined, which would make calls for a few sites take 10 ns longer.
+template <class T>
+[[gnu::noinline]] int interpolate_sites(const DfTask& task, const Request<T>& q, Kind kind, const Search<T>& search,
+                                        const ThreaderTable* threading) {
+  return Interpolation<T>(task, q, kind, search).run(threading);
+}
+
 template <class T>
 int interpolate(const DfTask* task, Request<T>&& q, const ThreaderTable* threading) {
   if (!is_task_of<T>(task)) return DfNoTask;
@@ -333,7 +340,7 @@ int interpolate(const DfTask* task, Request<T>&& q, const ThreaderTable* threadi
   }
   if (one_site) return interpolate_one_site(*task, q, search);
   q.count = std::max<std::int64_t>(q.count, 0);
-  return Interpolation<T>(*task, q, kind, search).run(threading);
+  return interpolate_sites(*task, q, kind, search, threading);
 }
 
 }  // namespace
