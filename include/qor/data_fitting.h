@@ -189,7 +189,7 @@ typedef int32_t (*sDfSearchCallback)(int64_t* n, const float* site, int64_t* cel
 enum DfSiteHint {
   DfSitesAny = 0,
   DfSitesUniform = 4,  /* given by the first and the last */
-  DfSitesSorted = 0x40 /* ascending; a NaN may stand anywhere, and gives NaN */
+  DfSitesSorted = 0x40 /* ascending; a NaN may stand anywhere, and changes no other result */
 };
 
 /* Finds the cell of every site: 0 left of the partition, i from point i-1 on and before point i, nx right of it; the
@@ -327,7 +327,7 @@ typedef int32_t (*sDfIntegCallBack)(const int64_t* n, const int64_t* left_cell, 
 
 /* Integrals between n pairs of limits, ordered or not. Result hints: DfResultsByFunction (function, pair) and
    DfResultsByOrder (pair, function; also 0). Site and data hints tell of each side's limits as for interpolation.
-   Ranges over many intervals cost little. */
+   Ranges over many intervals cost little; in floats, those over 4,096 and more. */
 int32_t qor_df_kernel_dDFIntegrate1D(DfTask* task, int64_t method, int64_t nlim, const double* left, int64_t left_hint,
                                      const double* right, int64_t right_hint, const double* left_data_hint,
                                      const double* right_data_hint, double* r, int64_t result_hint,
