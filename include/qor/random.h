@@ -327,8 +327,8 @@ int32_t _kadiRngBinomial(int32_t method, StreamState* stream, int32_t n, int32_t
 /* Marked ones in a sample of s out of l, of which m are marked. */
 int32_t _kadiRngHypergeometric(int32_t method, StreamState* stream, int32_t n, int32_t* r, int32_t l, int32_t s,
                                int32_t m);
-/* With the mean lambda. Method 0 is exact, 1 transforms normal numbers, which gives up to 6 in 10,000 another value;
-   PoissonV does so with a mean for every number. */
+/* With the mean lambda; one below 0 counts as 0. Method 0 is exact, 1 transforms normal numbers, which gives up to 6 in
+   10,000 another value; PoissonV does so with a mean for every number. */
 int32_t _kadiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r, double lambda);
 int32_t _kadiRngPoissonV(int32_t method, StreamState* stream, int32_t n, int32_t* r, const double* lambda);
 /* n rows of k counts: how often each category, of probability p, comes up in ntrial trials. */

@@ -67,7 +67,7 @@ struct Ratios {
   void fill(const Law& law, double mode) {
     double low = 1, high = 1;
     for (int j = 0; j < room; ++j) {
-      ratio[j] = T(low *= 1 / law.step(mode - j));
+      ratio[j] = T(low = j < mode ? low * (1 / law.step(mode - j)) : 0);  // nothing lies below 0
       ratio[room + j] = T(high *= law.step(mode + j + 1));
     }
   }

@@ -228,7 +228,7 @@ extern "C" {
 
 int32_t _kadiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r, double lambda) {
   if (method != 0 && method != 1) return RngErrorAction;
-  return run([=] { (method == 0 ? exact : fast)(*stream, n, r, lambda); });
+  return run([=] { (method == 0 ? exact : fast)(*stream, n, r, std::max(lambda, 0.0)); });
 }
 
 int32_t _kadiRngPoissonV(int32_t, StreamState* stream, int32_t n, int32_t* r, const double* lambda) {

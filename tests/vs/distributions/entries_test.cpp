@@ -3,6 +3,7 @@
 #include <immintrin.h>
 #include <qor/vector_math.h>
 
+#include <algorithm>
 #include <cfenv>
 #include <cmath>
 #include <limits>
@@ -296,6 +297,31 @@ TEST(DistributionEntries, LeaveTheThreadAsItWas) {
   EXPECT_EQ(_zemGetMode(), mode);
   EXPECT_EQ(_zemGetErrorCallBack(), mine);
   _zemClearErrorCallBack();
+}
+
+// Programs that trap such operations die of them.
+TEST(DistributionEntries, BinomialNumbersOfFewExpectedSuccessesDivideBySomething) {
+  int r[10];
+  const Stream stream(BrngMT19937);
+  std::feclearexcept(FE_ALL_EXCEPT);
+  for (const int trials : {95, 100, 105, 110}) EXPECT_EQ(_kadiRngBinomial(0, stream, 10, r, trials, 0.3), 0);
+  EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO | FE_INVALID), 0);
+}
+
+TEST(DistributionEntries, PoissonNumbersOfMeansBelow0) {
+  const Stream stream(BrngMT19937);
+  for (const double mean : {-1e-3, -5., -1e9, -double(INFINITY)}) {
+    int r[1000];
+    for (const int method : {0, 1}) {
+      for (const int n : {3, 1000}) {
+        std::fill_n(r, n, 9);
+        EXPECT_EQ(_kadiRngPoisson(method, stream, n, r, mean), 0);
+        EXPECT_EQ(std::count(r, r + n, 0), n) << mean;
+      }
+    }
+    EXPECT_EQ(_kadiRngPoissonV(0, stream, 1000, r, std::vector(1000, mean).data()), 0);
+    EXPECT_EQ(std::count(r, r + 1000, 0), 1000) << mean;
+  }
 }
 
 TEST(DistributionEntries, AccurateResultsKeepTheirBounds) {
