@@ -27,7 +27,7 @@ void johnk(StreamState& stream, std::int32_t n, T* r, T p, T q) {
         result = x[2 * i] / sum;
         // A power may be too small for a T where the quotient isn't.
         if (x[2 * i] < std::numeric_limits<T>::min()) {
-          result = T(1 / (1 + std::exp((log_u[2 * i + 1] - log_u[2 * i] * (double(q) / p)) / q)));
+          result = T(1 / (1 + exp<HA>((log_u[2 * i + 1] - log_u[2 * i] * (double(q) / p)) / q)));
         }
         return sum <= 1;
       });
@@ -48,12 +48,12 @@ struct Envelope {
   Envelope(double p, double q, double t, double odds)
       : t(T(t)),
         share(T(1 / (1 + 1 / odds))),
-        ln_left(T(-std::log1p(1 / odds))),
-        ln_right(T(-std::log1p(odds))),
+        ln_left(T(-ln_1p(1 / odds))),
+        ln_right(T(-ln_1p(odds))),
         inverse_p(T(1 / p)),
         inverse_q(T(1 / q)),
         left_slope(T(1 - q)),
-        left_end(q < 1 ? T(std::log1p(-t)) : 0),
+        left_end(q < 1 ? T(ln_1p(-t)) : 0),
         right_slope(T(1 - p)),
         right_end(T(__kaddLn(t))) {}
 
@@ -105,7 +105,7 @@ Envelope<T> two_below_one(double p, double q) {
 template <class T>
 Envelope<T> one_below_one(double p, double q) {  // p < 1 < q
   const double t = (1 - p) / ((1 - p) + q);
-  return Envelope<T>(p, q, t, t * q / (std::exp(std::log1p(-t) * q) * p));
+  return Envelope<T>(p, q, t, t * q / (exp<HA>(ln_1p(-t) * q) * p));
 }
 
 // Cheng's algorithm BB (1978) for two shapes above 1, in double. Nothing large cancels in its test, which holds for

@@ -12,6 +12,9 @@
 //     });
 //   }
 //   QOR_DISTRIBUTION(Gumbel, gumbel, 2)          the entries for float and double, with two parameters
+//
+// A new one also gets its declaration and its law in random.h, and a row each in laws_test.cpp, known_test.cpp and
+// bench/bits.cpp. What it may compute with is said below, at the vector math.
 #pragma once
 #include <immintrin.h>
 #include <qor/random.h>
@@ -144,6 +147,11 @@ void draw_inside(StreamState& stream, std::int32_t n, T* r, T a = 0, T b = 1) {
 // Vector math as the distributions use it: ln(n, a, r), or ln(x) for a single number. The usual level is low accuracy
 // for floats, and for doubles the fastest, whose results have the bits of a float; ln<HA>(n, a, r) asks for another. A
 // single logarithm of full accuracy costs least by __kaddLn.
+//
+// Equal seeds give equal numbers on every processor. So nothing here may begin with the processor's estimate of a
+// reciprocal or a root, as ln<LA> of doubles and tan<HA> do, nor take a logarithm, an exponential or a power from
+// <cmath>, which has other code for other processors. Tests on one machine don't notice that. To see it, compare what
+// bench_bits prints for the distribution with what it prints under `qemu-x86_64 -cpu Nehalem`.
 enum Level { LA, HA, EP, usual };
 #define QOR_FUNCTION(name, F)                                                 \
   template <Level level = usual, class T, class... More>                      \
@@ -171,6 +179,12 @@ QOR_FUNCTION(erf, Erf)
 QOR_FUNCTION(erf_inv, ErfInv)
 QOR_FUNCTION(powx, Powx)
 #undef QOR_FUNCTION
+
+// ln(1 + x) of a single finite number: what the sum lost in rounding is too small for more than a linear term.
+inline double ln_1p(double x) {
+  const double sum = 1 + x, gained = (sum - 1) - x;
+  return __kaddLn(sum) - gained / sum;
+}
 
 // A root is one instruction, and takes less time than an entry of vector math.
 template <class T>

@@ -39,9 +39,9 @@ struct Urn {
     }
     // By Stirling's series for the factorials of size - taken, without the large terms that cancel.
     const auto log = [&](double taken) {
-      return (size - taken + 0.5) * std::log1p(-taken / size) + stirling_series(size - taken);
+      return (size - taken + 0.5) * ln_1p(-taken / size) + stirling_series(size - taken);
     };
-    return std::exp(log(marked) + log(sample) - log(marked + sample) - log(0));
+    return exp<HA>(log(marked) + log(sample) - log(marked + sample) - log(0));
   }
   // -ln f(x), but for a constant
   double rarity(double x) const {
@@ -100,8 +100,8 @@ struct Hat {
     lambda_right = float(-__kaddLn(urn.step(right)));
     inverse_left = 1 / lambda_left;
     inverse_right = 1 / lambda_right;
-    p2 = p1 + float(std::exp(rarity - urn.rarity(left))) * inverse_left;
-    p3 = p2 + float(std::exp(rarity - urn.rarity(right - 1))) * inverse_right;
+    p2 = p1 + float(exp<HA>(rarity - urn.rarity(left))) * inverse_left;
+    p3 = p2 + float(exp<HA>(rarity - urn.rarity(right - 1))) * inverse_right;
     ratios.fill(urn, m);
     // Nobody reads these here; saved streams have them.
     xl = float(left);

@@ -20,8 +20,7 @@ struct Law {
   double log(double x) const {
     if (x == 0) return log(1) - __kaddLn(a * q);
     const double y = x + a - 1;
-    return (a - 1) * std::log1p(x / (a - 1)) + (x + 0.5) * __kaddLn(q * y / x) +
-           (stirling_series(y) - stirling_series(x));
+    return (a - 1) * ln_1p(x / (a - 1)) + (x + 0.5) * __kaddLn(q * y / x) + (stirling_series(y) - stirling_series(x));
   }
 };
 
@@ -78,19 +77,19 @@ struct Hat {
     mode = T(m);
     log_mode = T(log_m + (law.a - 1) * __kaddLn(law.a - 1));  // in saved streams, with another constant
     ratios.fill(law, m);
-    const auto f = [&](double x) { return std::exp(law.log(x) - log_m); };
+    const auto f = [&](double x) { return exp<HA>(law.log(x) - log_m); };
 
     const double fl = f(k.left), fr = f(k.right), f_tail_left = f(k.tail_left), f_tail_right = f(k.tail_right);
     const double end_left = k.left + 1 + k.width_left, end_right = k.right + k.width_right;
     const double rho_left = law.step(k.tail_left), rho_right = law.step(k.tail_right + 1);
-    const double height_left = f_tail_left * std::pow(rho_left, end_left - k.tail_left);
-    const double height_right = f_tail_right * std::pow(rho_right, end_right - 1 - k.tail_right);
+    const double log_left = __kaddLn(rho_left), log_right = __kaddLn(rho_right);
+    const double height_left = f_tail_left * exp<HA>(log_left * (end_left - k.tail_left));
+    const double height_right = f_tail_right * exp<HA>(log_right * (end_right - 1 - k.tail_right));
     const double inner_left = f_tail_left * law.step(k.tail_left + 1),
                  inner_right = f_tail_right / law.step(k.tail_right);
 
     const double parts[] = {k.right - k.left - 1, k.width_right * (fr / 2 + inner_right),
-                            -k.width_left * (fl / 2 + inner_left), -height_right / std::log(rho_right),
-                            height_left / std::log(rho_left)};
+                            -k.width_left * (fl / 2 + inner_left), -height_right / log_right, height_left / log_left};
     double total = 0, c[6] = {};
     for (double part : parts) total += part;
     for (int i = 0; i < 5; ++i) c[i + 1] = c[i] + parts[i] / total;
@@ -109,8 +108,8 @@ struct Hat {
     };
     right_slope = slope(fr, inner_right, k.width_right, end_right, c[1], c[2]);
     left_slope = slope(fl, inner_left, k.width_left, end_left, c[2], c[3]);
-    right_tail = {T(1 / std::log(rho_right)), T(end_right), T(height_right / (c[4] - c[3]))};
-    left_tail = {T(1 / std::log(rho_left)), T(end_left), T(height_left / (c[5] - c[4]))};
+    right_tail = {T(1 / log_right), T(end_right), T(height_right / (c[4] - c[3]))};
+    left_tail = {T(1 / log_left), T(end_left), T(height_left / (c[5] - c[4]))};
   }
 
   void draw(const Law& law, StreamState& stream, std::int32_t n, std::int32_t* r) const {
