@@ -342,7 +342,7 @@ TEST(Distributions, ThatServeQuasiRandomStreams) {
 TEST(Distributions, OfParallelJobsAreIndependent) {
   constexpr int seeds = 300, jobs = 64, n = 50;
   for (const std::uint32_t id : {+BrngPHILOX4X32X10, +BrngARS5, +BrngMT19937, +BrngSFMT19937, BrngMT2203 + 7}) {
-    if (id == BrngARS5 && !__kadCPUisAES()) continue;
+    if (!test::runs_here(id)) continue;
     double squares = 0;
     for (std::uint32_t seed = 1; seed <= seeds; ++seed) {
       double sum = 0, r[n];

@@ -61,7 +61,11 @@ const Generator generators[] = {
 
 std::ostream& operator<<(std::ostream& out, const Generator& g) { return out << g.name; }
 
-class Generators : public testing::TestWithParam<Generator> {};
+class Generators : public testing::TestWithParam<Generator> {
+  void SetUp() override {
+    if (!test::runs_here(GetParam().id)) GTEST_SKIP();
+  }
+};
 INSTANTIATE_TEST_SUITE_P(All, Generators, testing::ValuesIn(generators),
                          [](const auto& info) { return std::string(info.param.name); });
 
@@ -276,6 +280,7 @@ TEST(KnownNumbers, Philox) {
 
 TEST(KnownNumbers, CountersCarry) {
   for (auto [id, key] : {std::pair(BrngPHILOX4X32X10, 2), std::pair(BrngARS5, 4)}) {
+    if (!test::runs_here(id)) continue;
     std::vector<std::uint32_t> seeds(key, 9), next(key, 9), wrapped(key, 9);
     append(seeds, {0xFFFFFFFE, ~0u, 5, 0});
     append(next, {0, 0, 6, 0});
@@ -287,6 +292,7 @@ TEST(KnownNumbers, CountersCarry) {
 }
 
 TEST(KnownNumbers, Ars5IsFiveRoundsOfAes) {
+  if (!test::runs_here(BrngARS5)) GTEST_SKIP();
   using Bytes = std::array<std::uint8_t, 16>;
   const auto doubled = [](std::uint8_t x) { return std::uint8_t(x << 1 ^ (x >> 7) * 0x1B); };
   const auto product = [&](std::uint8_t a, std::uint8_t b) {
@@ -421,15 +427,18 @@ TEST(WichmannHill, SkipsAndLeapfrogs) {
   EXPECT_EQ(__kadSkipAheadStreamEx(turn, 0, nullptr), RngErrorLongSkipAhead);
 }
 
+// A processor without the instructions of a generator gets a status.
+TEST(Hardware, IsAskedForFirst) {
+  const Stream ars5(BrngARS5), trng(BrngTRNG);
+  const int aes = __kadCPUisAES() ? RngOk : RngErrorNoAes, rdrand = __kadCPUisRDRAND() ? RngOk : RngErrorNoHardware;
+  std::uint32_t word;
+  EXPECT_EQ(__kadiBRngARS5(ars5, 1, &word), aes);
+  EXPECT_EQ(__kadSkipAheadStream(ars5, 1), aes);
+  EXPECT_EQ(__kadiBRngTRNG(trng, 1, &word), rdrand);
+}
+
 TEST(Hardware, DrawsWords) {
-  if (!__kadCPUisRDRAND()) {
-    StreamState* stream;
-    std::uint32_t word;
-    ASSERT_EQ(__kadNewStreamEx(&stream, BrngTRNG, 0, nullptr), RngOk);
-    EXPECT_EQ(__kadiBRngTRNG(stream, 1, &word), RngErrorNoHardware);
-    __kadDeleteStream(&stream);
-    return;
-  }
+  if (!test::runs_here(BrngTRNG)) GTEST_SKIP();
   const Stream stream(BrngTRNG, {0, 3});
   EXPECT_EQ(reinterpret_cast<const std::uint32_t*>(stream.get() + 1)[1], 3u);
   EXPECT_NE(stream.words(5), stream.words(5));

@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "vs/rng/registry.hpp"
+
 namespace test {
 
 inline BrngProperties properties(std::uint32_t id) {
@@ -17,6 +19,9 @@ inline BrngProperties properties(std::uint32_t id) {
   EXPECT_EQ(__kadGetBrngProperties(id, &p), RngOk) << id;
   return p;
 }
+
+// Whether this processor has the instructions of a generator.
+inline bool runs_here(std::uint32_t id) { return qor::vs::GeneratorPlace(id).facts().support() == RngOk; }
 
 class Stream {
  public:

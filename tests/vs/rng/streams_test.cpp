@@ -313,7 +313,7 @@ TEST(SavedStreams, HaveAFixedForm) {
 TEST(SavedStreams, GoOnWhereTheyWere) {
   SavedFile file;
   for (std::uint32_t id : made_ids) {
-    if (is_abstract(id) || (id == BrngTRNG && !__kadCPUisRDRAND())) continue;
+    if (is_abstract(id) || !test::runs_here(id)) continue;
     const Stream stream(id);
     stream.words(13);
     add_chunk(stream, 61, "one");
@@ -477,7 +477,7 @@ TEST(SavedStreams, WithBytesChangedAtRandom) {
     return w;
   }();
   for (std::uint32_t id : made_ids) {
-    if (is_abstract(id) || id == BrngTRNG) continue;
+    if (is_abstract(id) || id == BrngTRNG || !test::runs_here(id)) continue;
     const bool quasi = id == BrngSobol || id == BrngNiederr;
     for (int i = 0; i < 200; ++i) {
       const Stream stream(id, quasi && i % 2 ? own_points : std::vector<std::uint32_t>{5});
