@@ -26,9 +26,9 @@ struct CounterState : Generator {
   static std::int32_t support() { return Cipher::support(); }
 
   std::int32_t seed(Seeds seeds) {
-    for (std::size_t i = 0; i < key_words + 4; ++i) {
-      (i < key_words ? key[i] : counter[i - key_words]) = i < seeds.size() ? seeds[i] : 0;
-    }
+    const auto word = [&](std::size_t i) { return i < seeds.size() ? seeds[i] : 0; };
+    for (std::size_t i = 0; i < key_words; ++i) key[i] = word(i);
+    for (std::size_t i = 0; i < 4; ++i) counter[i] = word(key_words + i);
     bufferedCount = 0;
     std::fill_n(buffer, 4, 0);
     return RngOk;
