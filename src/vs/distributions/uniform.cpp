@@ -5,21 +5,30 @@ namespace qor::vs {
 namespace {
 
 template <class T>
-std::int32_t uniform(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T a, T b) {
+std::int32_t draw(StreamState& stream, std::int32_t n, T* r, T a, T b) {
   if (n <= 0) return RngOk;
   const GeneratorPlace generator(stream.BrngId);
-  std::int32_t status;
   if constexpr (sizeof(T) == 4)
-    status = generator->sBRng(&stream, n, r, a, b);
+    return generator->sBRng(&stream, n, r, a, b);
   else
-    status = generator->dBRng(&stream, n, r, a, b);
-  if (status >= 0 && is_accurate(method)) {
-    for (std::int32_t i = 0; i < n; ++i) {
-      const T x = at_least(a, r[i]);
-      r[i] = x > b ? b : x;
-    }
+    return generator->dBRng(&stream, n, r, a, b);
+}
+
+// A function of its own, so that other calls are a jump to the generator: for a single number that counts.
+template <class T>
+[[gnu::noinline]] std::int32_t draw_within_bounds(StreamState& stream, std::int32_t n, T* r, T a, T b) {
+  const std::int32_t status = draw(stream, n, r, a, b);
+  if (status < 0) return status;
+  for (std::int32_t i = 0; i < n; ++i) {
+    const T x = at_least(a, r[i]);
+    r[i] = x > b ? b : x;
   }
   return status;
+}
+
+template <class T>
+std::int32_t uniform(std::int32_t method, StreamState& stream, std::int32_t n, T* r, T a, T b) {
+  return is_accurate(method) ? draw_within_bounds(stream, n, r, a, b) : draw(stream, n, r, a, b);
 }
 
 void uniform_integers(StreamState& stream, std::int32_t n, std::int32_t* r, std::int32_t a, std::int32_t b) {

@@ -86,12 +86,6 @@ std::int32_t add_copy(StreamState& stream, const StreamChunk& chunk) {
 
 }  // namespace
 
-const StreamChunk* qor::vs::find_chunk(const StreamState& stream, std::uint32_t id) {
-  const StreamChunk* chunk = stream.Chunks;
-  while (chunk && chunk->Id != id) chunk = chunk->Next;
-  return chunk;
-}
-
 std::int32_t qor::vs::add_loaded_chunk(StreamState& stream, std::uint32_t id, const std::uint64_t* key, void* data,
                                        std::uint32_t size) {
   const std::int32_t status = add_chunk(stream, id, key, data, size, [=](const GlobRODataTableEntry& entry) {

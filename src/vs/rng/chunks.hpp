@@ -32,7 +32,11 @@ constexpr ChunkKind kind_of(std::uint32_t id) {
 }
 
 // The newest chunk with an identifier; null if there is none.
-const StreamChunk* find_chunk(const StreamState& stream, std::uint32_t id);
+inline const StreamChunk* find_chunk(const StreamState& stream, std::uint32_t id) {
+  const StreamChunk* chunk = stream.Chunks;
+  while (chunk && chunk->Id != id) chunk = chunk->Next;
+  return chunk;
+}
 
 // As __kadAddChunk, for a copy of shared data that comes from outside: when its key is in use, the stream shares the
 // data under that key only if they are the same, and else keeps the copy for itself. Copies that aren't needed are

@@ -132,17 +132,20 @@ struct QuasiState : Generator {
     return data.point ? skip_coordinates(head, data, count) : RngErrorNull;
   }
 
-  std::int32_t fill(std::int32_t n, std::uint32_t* r) {
-    const auto unchanged = [](std::uint32_t word) { return word; };
-    return fill(n, r, unchanged, unchanged,
-                [](PointSource& source, std::int32_t count, std::uint32_t* to) { source.generate(to, count); });
-  }
-  template <class T>
-  std::int32_t fill(std::int32_t n, T* r, T a, T b) {
-    const auto line = ShortFraction::line(a, b);
-    return fill(
-        n, r, [=](std::uint32_t word) { return line(ShortFraction::read(word)); }, ShortFraction::scaled(a, b, 0x1p-32),
-        [=](PointSource& source, std::int32_t count, T* to) { convert<ShortFraction>(source, count, to, a, b); });
+  // Writes n words, or n numbers between a and b if these are given.
+  template <class T, class... Ends>
+  std::int32_t fill(std::int32_t n, T* r, Ends... ends) {
+    if (!is_next_point_in_record(n)) return fill_any(n, r, ends...);
+    const auto number = conversion(ends...);
+    const std::uint32_t* row = rows[std::countr_one(head.index++)];
+    const std::size_t dimension = head.dimension;
+#pragma GCC ivdep
+    for (std::size_t d = 0; d < dimension; ++d) {
+      const std::uint32_t word = point[d];
+      r[d] = number(word);
+      point[d] = word ^ row[d];
+    }
+    return RngOk;
   }
 
   bool is_sound() {
@@ -153,10 +156,37 @@ struct QuasiState : Generator {
  private:
   Derived& derived() { return static_cast<Derived&>(*this); }
 
+  // Whether n numbers are one whole point, as a simulation's loop asks for, and the record has all that it takes. A
+  // Sobol stream whose numbers were in chunks has zeros there.
+  bool is_next_point_in_record(std::int32_t n) const {
+    const auto dimension = std::uint32_t(n);
+    return dimension == head.dimension && dimension - 1 < max_dimension && head.remaining == 0 &&
+           head.component == QrngHead::whole_points && head.index <= QrngHead::last_index - dimension && !Chunks &&
+           direction[0][0] != 0;
+  }
+
+  static auto conversion() {
+    return [](std::uint32_t word) { return word; };
+  }
+  static auto conversion(auto a, auto b) {
+    return [line = ShortFraction::line(a, b)](std::uint32_t word) { return line(ShortFraction::read(word)); };
+  }
+
+  [[gnu::noinline]] std::int32_t fill_any(std::int32_t n, std::uint32_t* r) {
+    return fill_any(n, r, conversion(), conversion(),
+                    [](PointSource& source, std::int32_t count, std::uint32_t* to) { source.generate(to, count); });
+  }
+  template <class T>
+  [[gnu::noinline]] std::int32_t fill_any(std::int32_t n, T* r, T a, T b) {
+    return fill_any(
+        n, r, conversion(a, b), ShortFraction::scaled(a, b, 0x1p-32),
+        [=](PointSource& source, std::int32_t count, T* to) { convert<ShortFraction>(source, count, to, a, b); });
+  }
+
   // `number` makes a number of a word, `threaded_number` does so on threads, and `serial` writes n numbers where
   // PointSource::generate is faster than one point after the other.
   template <class T, class Number, class ThreadedNumber, class Serial>
-  std::int32_t fill(std::int32_t n, T* r, Number number, ThreadedNumber threaded_number, Serial serial) {
+  std::int32_t fill_any(std::int32_t n, T* r, Number number, ThreadedNumber threaded_number, Serial serial) {
     const std::int64_t end = std::int64_t(head.index) + n;
     if (end < 0 || end > QrngHead::last_index) return RngErrorPeriod;
     if (n <= 0) return RngOk;

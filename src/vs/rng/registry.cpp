@@ -9,10 +9,9 @@
 
 namespace {
 
-// An identifier is (index + 1) << member_bits, and the member.
-constexpr int member_bits = 20;
-// The old numbers 4 to 276 are members of WH.
-constexpr std::int32_t old_wh = 4, old_wh_members = 273, old_count = 279;
+using namespace qor::vs;
+
+constexpr std::int32_t old_count = 279;
 
 constexpr std::int32_t members_at_first[] = {
 #define QOR_GENERATOR(name, id, state, seeds, zero, word, bits, members) members,
@@ -43,16 +42,10 @@ BrngProperties __RegBrngsNew[512] = {
 BrngProperties __RegBrngs[512];
 
 const BrngProperties* __kadGetBrngBaseOffset(uint32_t id, int32_t* index, int32_t* sub) {
-  const auto number = std::int32_t(id);
-  if (number >= 1 << member_bits) {
-    *index = (number >> member_bits) - 1;
-    *sub = number & ((1 << member_bits) - 1);
-    return __RegBrngsNew;
-  }
-  const bool wh = number >= old_wh && number < old_wh + old_wh_members;
-  *index = wh ? old_wh : number;
-  *sub = wh ? number - old_wh : 0;
-  return __RegBrngs;
+  const GeneratorPlace place(id);
+  *index = place.index;
+  *sub = place.member;
+  return place.table;
 }
 
 int32_t __kadIsBrngValid(const BrngProperties* table, int32_t index, int32_t sub) {
@@ -63,7 +56,7 @@ int32_t __kadIsBrngValid(const BrngProperties* table, int32_t index, int32_t sub
 }
 
 int32_t __kadGetBrngProperties(uint32_t id, BrngProperties* properties) {
-  const qor::vs::GeneratorPlace place(id);
+  const GeneratorPlace place(id);
   if (!place) return RngErrorGenerator;
   *properties = *place;
   return RngOk;
@@ -90,7 +83,7 @@ namespace {
 
 // The old numbers stand for generators that also have new ones.
 [[maybe_unused]] const bool old_table_filled = [] {
-  const auto row = [](std::uint32_t id) { return *qor::vs::GeneratorPlace(id); };
+  const auto row = [](std::uint32_t id) { return *GeneratorPlace(id); };
   __RegBrngs[0] = row(BrngMCG31M1);
   __RegBrngs[1] = row(BrngR250);
   __RegBrngs[2] = row(BrngMRG32K3A);
@@ -103,7 +96,7 @@ namespace {
 
 }  // namespace
 
-const qor::vs::GeneratorFacts& qor::vs::GeneratorPlace::facts() const {
+const GeneratorFacts& GeneratorPlace::facts() const {
   const BrngProperties& generator = **this;
 #define QOR_GENERATOR(name, id, state, seeds, zero, word, bits, members) \
   if (generator.InitStream == __kadBRng##name##InitStream) return name##_facts;

@@ -121,6 +121,16 @@ TEST(Quasi, GivesOneSequenceInCallsOfAnyLength) {
     EXPECT_EQ(doubles.state(), whole.state());
     const auto floats = Stream(id, seeds).floats(9000, -1, 3);
     for (int i = 0; i < 9000; ++i) ASSERT_EQ(floats[i], float(expected[i] >> 1) * (4 * 0x1p-31f) - 1);
+
+    // One point a call.
+    const int d = int(seeds[0]);
+    const Stream of_words(id, seeds), of_doubles(id, seeds), of_floats(id, seeds);
+    for (int i = 0; i + d <= 9000; i += d) {
+      const auto point = [=](const auto& all) { return std::vector(all.begin() + i, all.begin() + i + d); };
+      ASSERT_EQ(of_words.words(d), point(expected)) << id << " " << d;
+      ASSERT_EQ(of_doubles.doubles(d, -1, 3), point(numbers)) << id << " " << d;
+      ASSERT_EQ(of_floats.floats(d, -1, 3), point(floats)) << id << " " << d;
+    }
   }
 }
 
@@ -159,7 +169,10 @@ TEST(Quasi, GivesOneCoordinate) {
     stream.words(2);  // two coordinates of point 1 are out
     const Stream other(stream);
     ASSERT_EQ(__kadLeapfrogStream(other, 2, one), RngOk);
-    EXPECT_EQ(other.words(3000), coordinate(1, 2));
+    const int d = int(seeds[0]);  // as many numbers as a point has
+    Seeds third = other.words(d);
+    append(third, other.words(3000 - d));
+    EXPECT_EQ(third, coordinate(1, 2));
     ASSERT_EQ(__kadLeapfrogStream(stream, 0, one), RngOk);
     EXPECT_EQ(stream.words(3000), coordinate(2, 0));
     ASSERT_EQ(__kadLeapfrogStream(stream, 0, one), RngOk);
@@ -179,6 +192,10 @@ TEST(Quasi, EndsWithItsIndex) {
   EXPECT_EQ(__kadiBRngSobol(stream, -0x7FFFFFFF, r), RngOk);
   EXPECT_EQ(stream.state(), before);
   EXPECT_EQ(__kadiBRngSobol(stream, 10, r), RngOk);
+  // Point by point from 2^32 - 7 on: a call ends at most that many points later as it has numbers.
+  EXPECT_EQ(__kadiBRngSobol(stream, 2, r), RngOk);
+  for (int i = 7; i > 3; --i) EXPECT_EQ(__kadiBRngSobol(stream, 3, r), RngOk);
+  EXPECT_EQ(__kadiBRngSobol(stream, 3, r), RngErrorPeriod);
 
   // The last index, some coordinates of the point being out: no coordinate can be left for the next one.
   const Stream last(BrngSobol, {3});
@@ -212,6 +229,11 @@ TEST(Quasi, TakesTheCallersSobolData) {
   EXPECT_EQ(__kadSearchChunk(copy, 9), __kadSearchChunk(form3, 9));
   EXPECT_NE(__kadSearchChunk(copy, 13), __kadSearchChunk(form3, 13));
   EXPECT_EQ(copy.words(100), form3.words(100));
+  // A stream that has had the built-in numbers.
+  const Seeds own = own_numbers(3);
+  const Stream anew(BrngSobol, {3});
+  ASSERT_EQ(__kadBRngSobolInitStream(BrngSeed, anew, int(own.size()), own.data()), RngOk);
+  EXPECT_EQ(anew.words(3), Stream(BrngSobol, own).words(3));
 
   // Refused: a degree of 0, one above the numbers at hand, one above the built-in width.
   for (const Seeds& bad :
@@ -265,8 +287,8 @@ TEST(Quasi, SaysWhenItsDataAreGone) {
     const Stream stream(BrngSobol, own_numbers(dimension));
     for (std::uint32_t chunk : {9, 13}) {
       __kadDeleteChunksById(stream, chunk);
-      std::uint32_t r[10];
-      EXPECT_EQ(__kadiBRngSobol(stream, 10, r), RngErrorNull) << dimension;
+      std::uint32_t r[50];
+      for (const int n : {10, int(dimension)}) EXPECT_EQ(__kadiBRngSobol(stream, n, r), RngErrorNull) << dimension;
       EXPECT_EQ(__kadSkipAheadStream(stream, 1), RngErrorNull) << dimension;
       EXPECT_EQ(__kadLeapfrogStream(stream, 1, 0x7FFFFFFF), RngErrorNull) << dimension;
     }
