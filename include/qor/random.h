@@ -23,6 +23,7 @@
      __kadNewStreamEx(&stream, BrngPHILOX4X32X10, 2, words);
 
    ARS5, MT19937, SFMT19937 and each member of MT2203 serve as well. Over others such streams depend on each other.
+   Where you also draw from the stream of {seed}, count jobs from 1: over PHILOX4X32X10 and ARS5 it is that of job 0.
 
    A call costs as much as ten to twenty of its numbers, so ask for many. Functions return 0 or a negative status if
    nothing else is said. */
@@ -257,7 +258,9 @@ int32_t __kadsInvCov(int64_t p, float* a);
    ones. `method` is 0 where nothing else is said; with RngAccurate added, results of Uniform, Exponential, Rayleigh,
    Weibull, Lognormal, Gamma and Beta keep within their bounds where rounding would leave them.
 
-   Equal seeds give equal numbers on all processors; only another BLAS may change the last bits of GaussianMV.
+   Equal seeds give equal numbers on all processors, but for two kinds of last bits. Those of GaussianMV may change with
+   the BLAS, which may itself have other code for another processor. And long calls for quasi-random points of 64 and
+   more coordinates keep 32 bits of each on several threads, but 31 on a machine with one processor.
    Uniform doubles have the random bits of one word, 32 over most generators, and other doubles some eight right digits.
    Uniform floats can be b itself, once in some 30 million.
 
