@@ -53,7 +53,7 @@ class LongRanges {
 
  private:
   static constexpr std::int64_t block = 64;
-  // So many pieces are added one after the other in the precision of T: the bits of short float sums are fixed.
+  // So many pieces are added one after the other in the precision of T, whose digits are enough for them.
   static constexpr std::int64_t most_in_a_row = std::is_same_v<T, double> ? block : 4096;
   std::int64_t blocks() const { return (integrals_.points().nx - 1) / block; }
 
