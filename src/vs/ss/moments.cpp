@@ -113,22 +113,25 @@ struct CentralPowers {
   }
 };
 
+template <unsigned slots>
+using Slots = std::integral_constant<unsigned, slots>;
+
 // Registers [r, r + width) of a tile, with their sums in registers meanwhile.
 template <class Formula, Order order, int width, class T = typename Formula::Element>
 void fold_registers(const Tile<T> tile, T* const* slot, int r) {
   using V = vm::Vec<T, width>;
   V s[slot_count];
-  const auto each = [&](unsigned slots, auto f) {
+  const auto each = [&](auto slots, auto f) {
     vm::repeat<slot_count>([&](auto k) {
-      if (slots >> k & 1) vm::repeat<width>([&](auto v) { f(s[k].v[v], slot[k] + (r + v) * lanes<T>); });
+      if constexpr (slots >> k & 1) vm::repeat<width>([&](auto v) { f(s[k].v[v], slot[k] + (r + v) * lanes<T>); });
     });
   };
-  each(Formula::given, [](auto& given, const T* from) { given = vm::load(from); });
+  each(Slots<Formula::given>{}, [](auto& given, const T* from) { given = vm::load(from); });
   // Each sum takes time at either end, so where there are many, more observations go into each.
   const int most = order == Order::sequential ? tile.count : 64 * std::popcount(Formula::slots);
   int i = 0;
   do {
-    each(Formula::slots, [](auto& sum, const T* from) {
+    each(Slots<Formula::slots>{}, [](auto& sum, const T* from) {
       sum = order == Order::sequential ? vm::load(from) : decltype(vm::load(from)){};
     });
     for (const int end = std::min(i + most, tile.count); i < end; ++i) {
@@ -136,7 +139,8 @@ void fold_registers(const Tile<T> tile, T* const* slot, int r) {
       vm::repeat<width>([&](auto v) { x.v[v] = vm::load(tile.x.at(i, r + v)); });
       Formula::fold(tile, i, r, x, s);
     }
-    each(Formula::slots, [](auto sum, T* to) { vm::store(to, order == Order::sequential ? sum : vm::load(to) + sum); });
+    each(Slots<Formula::slots>{},
+         [](auto sum, T* to) { vm::store(to, order == Order::sequential ? sum : vm::load(to) + sum); });
   } while (order == Order::by_tile && i < tile.count);
 }
 
