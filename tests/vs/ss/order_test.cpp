@@ -283,12 +283,20 @@ TYPED_TEST(Order, WeightedMedians) {
                {{1, 2, 2, 5}, {1, 3, 1, 1}, 2},
                {{0, T(-0.), -1}, {1, 2, 2}, 0},
                {{T(-0.), 0, -1}, {1, 2, 2}, 0}};
+  // The units of weights and values don't matter, though products of them leave the range of T.
+  constexpr int most = std::numeric_limits<T>::max_exponent - 5;
   for (const auto& c : cases) {
-    test::Task<T> task(1, c.x, SSColumns, c.weights);
-    task.array(SSParQuantileOrders, 1) = {T(0.5)};
-    const std::vector<T>& median = task[SSParQuantiles];
-    EXPECT_EQ(WMedian<T>(task.get(), 0, 0, nullptr), SSOk);
-    EXPECT_NEAR(median[0], c.median, c.median * std::numeric_limits<T>::epsilon()) << &c - cases;
+    for (const auto& [value_exponent, weight_exponent] : {std::pair{0, 0}, {most, most - 3}, {-most, -most + 30}}) {
+      std::vector<T> x = c.x, weights = c.weights;
+      for (T& value : x) value = std::ldexp(value, value_exponent);
+      for (T& weight : weights) weight = std::ldexp(weight, weight_exponent);
+      test::Task<T> task(1, x, SSColumns, weights);
+      task.array(SSParQuantileOrders, 1) = {T(0.5)};
+      const std::vector<T>& median = task[SSParQuantiles];
+      EXPECT_EQ(WMedian<T>(task.get(), 0, 0, nullptr), SSOk);
+      EXPECT_NEAR(std::ldexp(median[0], -value_exponent), c.median, c.median * std::numeric_limits<T>::epsilon())
+          << &c - cases << ' ' << value_exponent;
+    }
   }
   test::Task<T> task(1, {1, 2}, SSColumns, {1, 1});
   task[SSParQuantiles];

@@ -1,5 +1,7 @@
 // The weighted quantile of some values.
 #pragma once
+#include <numeric>
+
 #include "vs/ss/order/quantile.hpp"
 
 namespace qor::vs::ss {
@@ -45,12 +47,15 @@ T weighted_quantile(Value value_at, const T* weights, std::int64_t n, T q, Weigh
     if (n % 2 != 0 || k == n - 1) return value(k);
     std::int64_t next = k + 1;
     while (next < n - 1 && !(x[next].weight > 0)) ++next;
-    return (value(k) + value(next)) * T(0.5);
+    return std::midpoint(value(k), value(next));
   }
   if (lower < 0) return value(k);
   // An odd count has a value in the middle.
   if (n % 2 != 0 && std::abs(before - (total - weight) * q) <= near) return value(k);
-  const T way = value(k) - value(lower), part = T(bound - before), whole = T(weight);
+  // Only the ratio of the two weights counts. Near 1 they don't lead the products out of the range.
+  int exponent;
+  const T way = value(k) - value(lower), whole = T(std::frexp(weight, &exponent)),
+          part = T(std::scalbn(bound - before, -exponent));
   return std::isfinite(way) ? value(lower) + way * part / whole : between_far(value(lower), value(k), part / whole);
 }
 
