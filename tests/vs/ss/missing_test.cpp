@@ -2,6 +2,7 @@
 #include "vs/ss/missing/normal_model.hpp"
 
 #include <gtest/gtest.h>
+#include <qor/random.h>
 
 #include <bit>
 #include <cmath>
@@ -297,6 +298,34 @@ TYPED_TEST(Imputation, UnitsDontMatter) {
   }
 }
 
+// Of 20 independent variables, none becomes a function of the others, though hardly an observation is complete.
+TYPED_TEST(Imputation, KeepsVariablesApart) {
+  using T = TypeParam;
+  constexpr int p = 20, n = 200, imputations = 5, record = p * (p + 3) / 2;
+  std::mt19937 random(6);
+  std::normal_distribution<double> normal;
+  std::vector<T> x(p * n);
+  int gaps = 0;
+  for (T& value : x) {
+    value = T(normal(random));
+    if (random() % 10 < 3) value = gap<T>(), ++gaps;
+  }
+  test::Task<T> task(p, x);
+  task.set_integers(SSParMvParamCount, {5});
+  task.set_integers(SSParMvCountD, {imputations * 30 * record});
+  task.array(SSParMvParams, 5) = {0, 0, 0, imputations, T(gaps)};
+  const std::vector<T>& estimates = task.array(SSParMvArrayD, imputations * 30 * record);
+  ASSERT_EQ(impute<T>(task.get(), 0, SSMethodMissing), SSOk);
+  std::vector<double> covariance(p * p);
+  const T* next = &*estimates.end() - record + p;
+  for (int a = 0; a < p; ++a) {
+    for (int b = a; b < p; ++b) covariance[a + b * p] = covariance[b + a * p] = double(*next++);
+  }
+  const double variance = covariance[0];
+  ASSERT_EQ(__kaddInvCov(p, covariance.data()), SSOk);
+  EXPECT_GT(1 / (covariance[0] * variance), 0.5);  // the part that the others don't explain
+}
+
 // The search ends after so many rounds, or when nothing changes by the accuracy any more.
 TYPED_TEST(Imputation, SearchesAsLongAsAskedFor) {
   using T = TypeParam;
@@ -358,6 +387,13 @@ TYPED_TEST(Imputation, Refuses) {
   EXPECT_EQ(status(), SSErrorMvImputations);
   parameters[3] = 2;
   EXPECT_EQ(status(), SSErrorMvValuesSize);
+
+  test::Task<T> constant(2, {1, 5, 3, 5, gap<T>(), 5, 2, 5});
+  constant.set_integers(SSParMvParamCount, {5});
+  constant.set_integers(SSParMvCountC, {1});
+  constant.array(SSParMvParams, 5) = {0, 0, 0, 1, 1};
+  constant.array(SSParMvArrayC, 1);
+  EXPECT_EQ(impute<T>(constant.get(), 0, SSMethodMissing), SSErrorMvScale);
 }
 
 TYPED_TEST(Imputation, WithoutMemory) {

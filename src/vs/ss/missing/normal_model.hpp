@@ -213,6 +213,10 @@ class NormalModel {
     for (std::int64_t a = 0; a < p_; ++a) {
       for (std::int64_t b = 0; b < p_; ++b) prior.scale[a + b * p_] = scaled(scaled(prior.scale[a + b * p_], a), b);
     }
+    // Without a scale, draws for data that are full of gaps would drift to a singular covariance. So each variable that
+    // varies gets the spread of one observation.
+    if (std::any_of(prior.scale, prior.scale + p_ * p_, [](double element) { return element != 0; })) return;
+    for (std::int64_t a = 0; a < p_; ++a) prior.scale[a + a * p_] = centre_[p_ + a] != 0;
   }
 
  private:
