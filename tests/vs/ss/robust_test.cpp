@@ -118,6 +118,17 @@ TYPED_TEST(Robust, UnitsOfEqualValuesAndWeightsDontMatter) {
     ASSERT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, nullptr), SSOk);
     ASSERT_EQ(detect<T>(other.get(), 0, SSMethodOutliers, nullptr), SSOk);
     for (int i = 0; i < n; ++i) ASSERT_EQ(same[i], std::ldexp(found[i], 60)) << i << " of seed " << seed;
+
+    const std::vector<T>* covariances[2];
+    for (test::Task<T>* one : {&task, &other}) {
+      (*one)[SSParRobustMean];
+      covariances[one == &other] = &one->matrix(SSParRobustCov, SSParRobustCovStorage);
+      ASSERT_EQ(estimate<T>(one->get(), 0, SSMethodRobust, nullptr), SSOk);
+    }
+    for (int k = 0; k < p * p; ++k) {
+      const int exponent = (k % p == 0 ? -30 : 40) + (k / p == 0 ? -30 : 40);
+      ASSERT_EQ((*covariances[1])[k], std::ldexp((*covariances[0])[k], exponent)) << k << " of seed " << seed;
+    }
   }
 }
 
@@ -238,6 +249,24 @@ TYPED_TEST(Robust, MeanAndCovarianceWithstandOutliers) {
         EXPECT_NEAR(cov[1] / cov[0], 0.36, 0.1);
       }
     }
+  }
+}
+
+// Some variables are sums of others.
+TYPED_TEST(Robust, EstimatesDependentVariables) {
+  using T = TypeParam;
+  for (const int p : {5, 60}) {
+    const int n = 10 * p;
+    std::vector<T> x = cloud<T>(p, n, 10, 50, 0, 1);
+    for (int i = 0; i < n; ++i) {
+      for (int j = p - p / 5; j < p; ++j) x[i * p + j] = x[i * p + j - p / 5] + x[i * p];
+    }
+    test::Task<T> task(p, x);
+    task[SSParRobustMean];
+    const std::vector<T>& cov = task.matrix(SSParRobustCov, SSParRobustCovStorage);
+    ASSERT_EQ(estimate<T>(task.get(), 0, SSMethodRobust, nullptr), SSOk);
+    EXPECT_NEAR(cov[0], 1, 0.5);
+    EXPECT_NEAR(cov[p - 1], 1.36 * cov[0], 0.5);
   }
 }
 

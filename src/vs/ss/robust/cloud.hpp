@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "platform/buffer.hpp"
 #include "platform/parallel.hpp"
@@ -22,8 +23,8 @@ inline std::int32_t invert_tested(std::int64_t p, float* a) { return __kadsInvCo
 // the variances beside the matrix say, if there are any.
 template <class T>
 std::int32_t invert(std::int64_t p, T* a, const T* beside = nullptr) {
-  const Buffer<T> scale({p});
-  if (!scale) return SSErrorMemory;
+  const Buffer<T> scale({p}), diagonal({p});
+  if (!scale || !diagonal) return SSErrorMemory;
   for (std::int64_t j = 0; j < p; ++j) {
     const T own = a[j + j * p], variance = own == 0 && beside ? beside[j] : own;
     scale[j] = std::isfinite(variance) && variance > 0 ? std::ldexp(T(1), -(std::ilogb(variance) >> 1)) : T(1);
@@ -34,7 +35,13 @@ std::int32_t invert(std::int64_t p, T* a, const T* beside = nullptr) {
     }
   };
   rescale();
+  // Where variables depend on others, eigenvalues that should be 0 are as great as the rounding errors. The test would
+  // take them for spread, so it sees all of them less by that much.
+  T noise = 0;
+  for (std::int64_t j = 0; j < p; ++j) noise += 4 * std::numeric_limits<T>::epsilon() * a[j + j * p];
+  for (std::int64_t j = 0; j < p; ++j) diagonal[j] = std::exchange(a[j + j * p], a[j + j * p] - noise);
   if (const std::int32_t status = test_rank(p, a)) return status;
+  for (std::int64_t j = 0; j < p; ++j) a[j + j * p] = diagonal[j] + (a[j + j * p] - (diagonal[j] - noise));
   if (const std::int32_t status = invert_tested(p, a)) return status;
   rescale();
   return SSOk;

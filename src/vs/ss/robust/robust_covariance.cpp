@@ -136,9 +136,14 @@ class RobustEstimate {
     if (!(2 * settled > settled)) return SSOk;
     T *const weights = weights_.get(), *const distances = weights + n, *const inverse = inverse_.get();
     std::fill_n(weights, n, T(1));
+    // A variable may be constant among the observations that count. Then all of them tell its unit.
+    const Buffer<T> variances({p});
+    if (!variances) return SSErrorMemory;
+    const Scatter<T> all = cloud_.gather(weights);
+    for (std::int64_t j = 0; j < p; ++j) variances[j] = T(all.product(j, j) / double(n));
     for (std::int64_t round = 0; round < parameters.most_rounds; ++round) {
       std::copy_n(covariance_.get(), p * p, inverse);
-      if (const std::int32_t status = invert(p, inverse)) return status;
+      if (const std::int32_t status = invert(p, inverse, variances.get())) return status;
       cloud_.measure(mean_, inverse, distances);
       // The middle distance becomes what it is for clean data.
       const double factor = expected / sample(0).take([&](std::int64_t i) { return distances[i]; }).at_rank(middle - 1);
