@@ -61,7 +61,10 @@ struct Moments {
     for (int k = cent2; k <= cent4; ++k) {
       if (has(k)) slot[k][j] = 0;
     }
-    for (std::int64_t k = 0; products && k < p; ++k) products[std::min(j, k) + std::max(j, k) * leading] = 0;
+    for (std::int64_t k = 0; products && k < p; ++k) {
+      const T other = slot[mean][k];
+      products[std::min(j, k) + std::max(j, k) * leading] = other - other;  // 0, or NaN beside a NaN
+    }
   }
   bool has_infinite_means() const {
     return std::any_of(slot[mean], slot[mean] + p, [](T x) { return std::isinf(x); });

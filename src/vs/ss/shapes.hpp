@@ -21,23 +21,23 @@ class Shapes {
         needed_(needed),
         data_(task.array<const T>(SSParObservations), task.integer(SSParDimension), task.integer(SSParObsCount),
               task.integer(SSParObsStorage) & SSRows),
-        weights_(task.array<const T>(SSParWeights)) {}
+        weights_(task.array<const T>(SSParWeights)),
+        last_(data_.n - 1) {
+    while (first_ < last_ && !counts(first_)) ++first_;
+    while (first_ < last_ && !counts(last_)) --last_;
+  }
 
-  // Takes that spread away. If these moments go on from earlier batches, the results of those are still in the task.
+  // Takes that spread away, and what rounding did to the mean. About given means every spread counts. If these moments
+  // go on from earlier batches, the results of those are still in the task.
   void settle_constants(Moments<T>& m, bool resumed) const {
-    if (!are_needed()) return;
-    // Given means may have been rounded on their way, but other batches may differ from this one by as much.
-    const T rounding = task_.has(SSParAccWeights) ? 16 * std::numeric_limits<T>::epsilon()
-                       : sizeof(T) == 8           ? 1e-8
-                                                  : 1e-4;
-    const T tolerance = m.finds_means() ? 0 : rounding;
+    if (!m.finds_means() || !(m.weight > 0)) return;
+    const bool only_means = m.slots == only(mean) && !m.products && needed_[SSParMeans];
+    if (resumed && !only_means && !are_needed()) return;
     for (std::int64_t j = 0; j < data_.p; ++j) {
       const T value = constant(j);
       if (!std::isfinite(value)) continue;
-      if (resumed && variance(j) > 0) continue;
-      const T off = std::abs(task_.array<T>(SSParMeans)[j] - value);
-      if ((resumed || !m.finds_means()) && !(off <= tolerance * std::abs(value))) continue;
-      m.set_constant(j, value);
+      const bool as_before = !resumed || (task_.array<T>(SSParMeans)[j] == value && (only_means || !(variance(j) > 0)));
+      if (as_before) m.set_constant(j, value);
     }
   }
 
@@ -106,16 +106,14 @@ class Shapes {
     const auto needed = [&](const auto& shape) { return needed_[shape.result]; };
     return needed_[SSParCor] || std::any_of(std::begin(shapes), std::end(shapes), needed);
   }
+  bool counts(std::int64_t i) const { return !weights_ || weights_[i] != 0; }
   // What all observations of variable j are, but for those without weight; NaN if they differ.
   T constant(std::int64_t j) const {
-    constexpr T none = std::numeric_limits<T>::quiet_NaN();
-    if (!weights_ && data_(0, j) != data_(data_.n - 1, j)) return none;  // as a rule
-    const auto counts = [&](std::int64_t i) { return !weights_ || weights_[i] != 0; };
-    std::int64_t i = 0;
-    while (i < data_.n && !counts(i)) ++i;
-    const T value = data_(std::min(i, data_.n - 1), j);
-    while (i < data_.n && (data_(i, j) == value || !counts(i))) ++i;
-    return i == data_.n ? value : none;
+    const T value = data_(first_, j);
+    if (data_(last_, j) != value) return std::numeric_limits<T>::quiet_NaN();  // as a rule
+    std::int64_t i = first_;
+    while (i < last_ && (data_(i, j) == value || !counts(i))) ++i;
+    return i == last_ ? value : std::numeric_limits<T>::quiet_NaN();
   }
   T variance(std::int64_t j) const {
     return needed_[SSParCor] ? correlation(task_, j, j) : task_.array<T>(SSParCentralMoment2)[j];
@@ -131,6 +129,7 @@ class Shapes {
   const Results& needed_;
   const Observations<T> data_;
   const T* const weights_;
+  std::int64_t first_ = 0, last_;  // observations that count
 };
 
 }  // namespace qor::vs::ss

@@ -755,7 +755,7 @@ TYPED_TEST(Basic, BeginsFarFromZero) {
 }
 
 // Variables that don't vary have no shape and no correlation, whatever rounding makes of 0.1. One that varies by a unit
-// in the last place has them, and observations without weight don't count.
+// in the last place has them, and observations without weight don't count. The means to give are those of another call.
 TYPED_TEST(Basic, ConstantsHaveNoShape) {
   using T = TypeParam;
   constexpr int p = 4, n = 6000;
@@ -765,26 +765,25 @@ TYPED_TEST(Basic, ConstantsHaveNoShape) {
     x[i * p + 1] = weights[i] == 0 ? T(-7) : T(2.7);
     x[i * p + 2] = i % 3 ? T(1) : std::nextafter(T(1), T(2));
   }
-  Task<T> whole(p, x, SSColumns, weights);
-  ASSERT_EQ(whole.basic_with_arrays(SSEstMean, SSMethodFast), SSOk);
   for (std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodUserMean}) {
     for (int batches : {1, 3}) {
       for (int threads : {1, 4}) {
         SCOPED_TRACE(testing::Message() << method << ' ' << batches << " batches, " << threads << " threads");
         test::set_thread_limit(threads);
-        Task<T> task(p, x, SSColumns, weights);
+        Task<T> only_means(p, x, SSColumns, weights), task(p, x, SSColumns, weights);
+        const auto compute = [&](Task<T>& one, std::uint64_t estimates, std::uint64_t by) {
+          if (batches > 1) one.array(SSParAccWeights, 2);
+          for (int first = 0; first < n; first += n / batches) {
+            const int end = first + n / batches;
+            one.set({x.begin() + first * p, x.begin() + end * p}, {weights.begin() + first, weights.begin() + end});
+            ASSERT_EQ(one.basic_with_arrays(estimates, by, test::threaded), SSOk);
+          }
+        };
+        compute(only_means, SSEstMean, SSMethodFast);
+        EXPECT_EQ(only_means[SSParMeans][0], T(0.1));
+        task[SSParMeans] = only_means[SSParMeans];
         const std::vector<T>& cor = task.matrix(SSParCor, SSParCorStorage);
-        task[SSParMeans] = whole[SSParMeans];
-        if (batches > 1) {
-          task.array(SSParAccWeights, 2);
-          task[SSParMeans][0] = std::nextafter(T(0.1), T(1));
-          task[SSParMeans][1] = T(2.7);
-        }
-        for (int first = 0; first < n; first += n / batches) {
-          const int end = first + n / batches;
-          task.set({x.begin() + first * p, x.begin() + end * p}, {weights.begin() + first, weights.begin() + end});
-          ASSERT_EQ(task.basic_with_arrays(SSEstCor | SSEstSkewness | SSEstKurtosis, method, test::threaded), SSOk);
-        }
+        compute(task, SSEstCor | SSEstSkewness | SSEstKurtosis, method);
         for (int j : {0, 1}) {
           EXPECT_TRUE(std::isnan(task[SSParSkewness][j])) << task[SSParSkewness][j];
           EXPECT_TRUE(std::isnan(task[SSParKurtosis][j])) << task[SSParKurtosis][j];
@@ -799,18 +798,34 @@ TYPED_TEST(Basic, ConstantsHaveNoShape) {
   test::set_thread_limit(4);
 }
 
-// A variable that stays the same for a batch, near its given mean, varies all the same.
+// A variable that stays the same for a batch, however near its given mean, varies all the same. And a NaN before isn't
+// forgotten.
 TYPED_TEST(Basic, ConstantsOfABatchMayVary) {
   using T = TypeParam;
-  const T step = sizeof(T) == 8 ? T(0x1p-30) : T(0x1p-16);
-  Task<T> task(1, {1, 1});
-  task[SSParMeans] = {1 + step / 2};
+  const T step = 2 * std::numeric_limits<T>::epsilon(), nan = std::numeric_limits<T>::quiet_NaN();
+  Task<T> task(2, {1, 1});
+  task[SSParMeans] = {1 + step / 2, 1};
   task.array(SSParAccWeights, 2);
   for (const T value : {T(1), 1 + step}) {
-    task.set({value, value});
+    task.set({value, value == 1 ? nan : 1, value, 1});
     ASSERT_EQ(task.basic_with_arrays(SSEstKurtosis, SSMethodUserMean), SSOk);
   }
-  EXPECT_CLOSE(task[SSParCentralMoment2], (std::vector<T>{step * step / 3}), 1e-5);
+  EXPECT_NEAR(task[SSParCentralMoment2][0] / (step * step), 1. / 3, 1e-5);
+  EXPECT_TRUE(std::isnan(task[SSParCentralMoment2][1]));
+}
+
+// What doesn't vary has no covariance, but for a NaN beside it.
+TYPED_TEST(Basic, CovariancesOfConstants) {
+  using T = TypeParam;
+  const T nan = std::numeric_limits<T>::quiet_NaN();
+  Task<T> task(3, {T(0.1), 1, nan, T(0.1), 2, 0, T(0.1), 4, 0});
+  const std::vector<T>& cov = task.matrix(SSParCov, SSParCovStorage);
+  for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass}) {
+    ASSERT_EQ(task.basic_with_arrays(SSEstCov, method), SSOk);
+    EXPECT_EQ(cov[0], 0);
+    EXPECT_EQ(cov[1], 0);
+    EXPECT_TRUE(std::isnan(cov[2]));
+  }
 }
 
 // Only the ratios of weights count, though powers of their sum leave the range of T.
