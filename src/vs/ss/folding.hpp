@@ -147,15 +147,7 @@ class Folding {
         const bool all_powers = kernel.slots >> cent3 & 1;
         scratch.factors.form(part.weight, part.count, weights, all_powers, to.weight, to.squares);
       } else if (weights) {
-        const auto add = [&](auto weight, auto squares) {
-          for (int i = 0; i < part.count; ++i) {
-            weight += part.weight[i];
-            squares += part.weight[i] * part.weight[i];
-          }
-          to.weight = T(weight);
-          to.squares = T(squares);
-        };
-        order == Order::by_tile ? add(double(to.weight), double(to.squares)) : add(to.weight, to.squares);
+        add_weights(part.weight, part.count, to);
       }
       kernel.fold[int(order)](part, to.slot);
       if (!to.products) continue;
@@ -166,6 +158,32 @@ class Folding {
         add_products_about_centre(part, to.products, to.leading, 0, data.p);
       }
     }
+  }
+
+  // Adds weights and their squares to their sums: floats that add by the tile in double, four at a time.
+  void add_weights(const T* w, int count, Moments<T>& to) const {
+    const auto add = [&](int i, auto weight, auto squares) {
+      for (; i < count; ++i) {
+        weight += w[i];
+        squares += w[i] * w[i];
+      }
+      to.weight = T(weight);
+      to.squares = T(squares);
+    };
+    if constexpr (sizeof(T) == 4) {
+      if (order == Order::by_tile) {
+        vm::Vec<double, 2> sums(0.), squares(0.);
+        const int fours = count / 4 * 4;
+        for (int i = 0; i < fours; i += 4) {
+          const vm::Vec<float> four(vm::load(w + i));
+          sums += vm::widen(four);
+          squares += vm::widen(four * four);
+        }
+        const auto total = [](auto a) { return a.v[0][0] + a.v[0][1] + (a.v[1][0] + a.v[1][1]); };
+        return add(fours, to.weight + total(sums), to.squares + total(squares));
+      }
+    }
+    add(0, to.weight, to.squares);
   }
 
   Tile<T> read_tile(Scratch<T>& scratch, std::int64_t first, std::int64_t end, bool copied) const {
