@@ -60,34 +60,51 @@ class Folding {
   }
 
   // Finds the moments of observations that the cache can hold in two readings, the means first. Running means would be
-  // slower, and less exact.
-  void read_twice(Scratch<T>& scratch, Moments<T>& found, std::int64_t first, std::int64_t end) const {
-    const auto [means, powers] = in_two_readings<T>(kernel.slots, weights);
+  // slower, and less exact; but they don't leave the range of T where sums do. Then it returns false.
+  bool read_twice(Scratch<T>& scratch, Moments<T>& found, std::int64_t first, std::int64_t end) const {
+    const auto [means, powers, all_powers] = in_two_readings<T>(kernel.slots, weights);
     Moments<T> step = found;  // the same arrays
     step.products = nullptr;
-    const auto read = [&](const Kernel<T>& reading) {
+    const auto read = [&](const Kernel<T>& reading, std::int64_t from, std::int64_t to) {
       step.slots = reading.slots;
       step.clear();
       Folding folding(data, weights, reading, false);
       folding.order = order;
-      folding(scratch, step, first, end);
+      folding(scratch, step, from, to);
     };
-    const bool distances = means.slots != only(mean);
-    if (distances) {  // from the mean of the part before, or else from an observation
-      std::int64_t counting = first;
-      while (weights && counting < end - 1 && weights[counting] == 0) ++counting;
-      start_means(found, found.weight == 0 ? copy(data, counting, 1, scratch.x) : packed(found.slot[mean], 1));
+    const bool derives = powers.slots != all_powers.slots;
+    if (means.slots == only(mean)) {
+      read(means, first, end);
+    } else {
+      const auto move_means = [&](std::int64_t from, std::int64_t to) {
+        read(means, from, to);
+        for (std::int64_t j = 0; j < found.p; ++j) {
+          const T before = found.slot[mean][j], distance = found.slot[cent2][j] / step.weight;
+          const T after = found.slot[mean][j] = before + distance;
+          if (derives) found.slot[raw2][j] = distance - (after - before);  // what rounding took
+        }
+      };
+      // Sums of short distances are the most exact. So they begin at the mean of the part before; or, if a single
+      // observation outweighs that, at the mean of a few with the heaviest: what weighs little may lie far away.
+      const std::int64_t heaviest = weights ? std::max_element(weights + first, weights + end) - weights : first;
+      if (found.weight <= (weights ? weights[heaviest] : 0)) {
+        start_means(found, copy(data, heaviest, 1, scratch.x));
+        move_means(heaviest, std::min(heaviest + 32, end));
+      }
+      start_means(found, packed(found.slot[mean], 1));
+      move_means(first, end);
     }
-    read(means);
-    for (std::int64_t j = 0; distances && j < found.p; ++j) found.slot[mean][j] += found.slot[cent2][j] / step.weight;
-    if (found.has(cent2)) read(powers);
+    if (found.has(cent2)) read(powers, first, end);
     found.weight = step.weight;
     found.squares = step.squares;
-    if (!found.products) return;
+    if (found.has_infinite_means()) return false;
+    if (derives && !found.derive_averages()) read(all_powers, first, end);
+    if (!found.products) return true;
     Folding products(*this);
     products.centre = found.slot[mean];
     std::fill_n(found.products, found.leading * found.p, T(0));
     products.add_columns(scratch, found.products, found.leading, first, end, 0, found.p);
+    return true;
   }
 
   // Adds the products of observations about the centre, for columns [from, to) of the matrix.
@@ -127,11 +144,13 @@ class Folding {
     if (to.weight > 0) scale_averages(1 / to.weight);
   }
 
-  // Lets means begin at the first row of x. Powers of an observation's distance from 0 may leave the range.
+  // Lets means begin at the first row of x, with 0 for a NaN. Powers of an observation's distance from 0 may leave the
+  // range.
   void start_means(Moments<T>& to, const Registers<T>& x) const {
     constexpr T most = std::numeric_limits<T>::max();
     for (int r = 0; r < data.registers(); ++r) {
-      const vm::Vec<T> start = vm::min(vm::max(vm::Vec<T>(vm::load(x.at(0, r))), -most), most);
+      const vm::Vec<T> row(vm::load(x.at(0, r)));
+      const vm::Vec<T> start = vm::min(vm::max(vm::zero_where(vm::unordered(row, row), row), -most), most);
       vm::store(to.slot[mean] + r * lanes<T>, start.v[0]);
     }
   }

@@ -194,8 +194,12 @@ Kernel<T> choose(const Results& needed, std::uint64_t method) {
 template <class T, bool weighted>
 TwoReadings<T> split(unsigned slots) {
   const int level = slots >> cent4 & 1 ? 2 : 0;
-  return {sizeof(T) == 8 && slots >> cent2 & 1 ? fold_by<Distances<T, weighted>> : fast<T, weighted>[0],
-          slots >> raw2 & 1 ? given_means<T, true, weighted>[level] : given_means<T, false, weighted>[level]};
+  const Kernel<T>& central = given_means<T, false, weighted>[level];
+  const Kernel<T>& all = slots >> raw2 & 1 ? given_means<T, true, weighted>[level] : central;
+  if constexpr (sizeof(T) == 8) {
+    if (slots >> cent2 & 1) return {fold_by<Distances<T, weighted>>, central, all};
+  }
+  return {fast<T, weighted>[0], all, all};
 }
 
 }  // namespace

@@ -66,10 +66,8 @@ struct Worker {
 
   static void fold_part(const Folding<T>& folding, Scratch<T>& scratch, Moments<T>& part, std::int64_t first,
                         std::int64_t end) {
-    if (folding.order == Order::by_tile && folding.kernel.averages) {
-      folding.read_twice(scratch, part, first, end);
-      if (!part.has_infinite_means()) return;  // sums leave the range before running means do
-    }
+    const bool twice = folding.order == Order::by_tile && folding.kernel.averages;
+    if (twice && folding.read_twice(scratch, part, first, end)) return;
     part.clear();
     folding(scratch, part, first, end);
   }

@@ -7,6 +7,7 @@
 #include <functional>
 #include <limits>
 #include <random>
+#include <tuple>
 
 #include "support/missing_memory.hpp"
 #include "vs/ss/fixture.hpp"
@@ -402,6 +403,39 @@ TEST(BasicHardData, KeepsTheDigitsOfCertifiedSets) {
   }
 }
 
+// Sums about a rounded mean would lose digits of the third and fourth moment.
+TEST(BasicHardData, KeepsTheDigitsOfManyVariablesFarFromZero) {
+  constexpr int p = 40, n = 200;
+  constexpr double far = 1e6;
+  std::vector<double> x = normal<double>(n * p);
+  for (double& value : x) value = far + value * value;
+  Task<double> task(p, x);
+  ASSERT_EQ(task.basic_with_arrays(SSEstCentralMoment3 | SSEstCentralMoment4, SSMethodOnePass), SSOk);
+  for (int j = 0; j < p; ++j) {
+    long double off = 0, raw4 = 0, third = 0, fourth = 0;
+    for (int i = 0; i < n; ++i) off += (x[i * p + j] - far) / n;
+    for (int i = 0; i < n; ++i) {
+      const long double d = x[i * p + j] - far - off;
+      raw4 += std::pow<long double>(x[i * p + j], 4) / n;
+      third += d * d * d / n;
+      fourth += d * d * d * d / n;
+    }
+    EXPECT_NEAR(task[SSParRawMoment4][j] / raw4, 1, 5e-16);
+    EXPECT_NEAR(task[SSParCentralMoment3][j] / third, 1, 1e-14);
+    EXPECT_NEAR(task[SSParCentralMoment4][j] / fourth, 1, 1e-14);
+  }
+}
+
+// Averages beyond the range of numbers are infinite.
+TEST(BasicHardData, AveragesOfHugeNumbers) {
+  constexpr int p = 40;
+  Task<double> task(p, normal<double>(100 * p, 1e200, 1e190));
+  ASSERT_EQ(task.basic_with_arrays(SSEstCentralMoment4, SSMethodOnePass), SSOk);
+  for (SSParameter raw : {SSParRawMoment2, SSParRawMoment3, SSParRawMoment4}) {
+    EXPECT_EQ(task[raw], std::vector<double>(p, std::numeric_limits<double>::infinity())) << raw;
+  }
+}
+
 struct Estimate {
   std::uint64_t bit;
   SSParameter result, storage = SSParCount;
@@ -735,22 +769,26 @@ TEST(BasicMemory, EndsWithItsStatusWhereverItRunsOut) {
   }
 }
 
-// Central moments have the digits of the data's deviations, though powers of the data leave the range of T.
+// Central moments have the digits of the data's deviations, though powers of the data leave the range of T: of a few
+// variables, and of many, which are read twice.
 TYPED_TEST(Basic, BeginsFarFromZero) {
   using T = TypeParam;
   const int exponent = sizeof(T) == 8 ? 260 : 33;
-  const auto results = [](T unit) {
-    std::vector<T> x = normal<T>(200, 1, T(0.001));
-    for (T& value : x) value *= unit;
-    Task<T> task(2, x);
-    EXPECT_EQ(task.basic_with_arrays(SSEstCentralMoment3 | SSEstCentralMoment4, SSMethodOnePass), SSOk);
-    return std::pair(task[SSParCentralMoment3], task[SSParCentralMoment4]);
-  };
-  const auto [third, fourth] = results(std::ldexp(T(1), exponent));
-  const auto [small_third, small_fourth] = results(1);
-  for (int j = 0; j < 2; ++j) {
-    EXPECT_EQ(third[j], std::ldexp(small_third[j], 3 * exponent));
-    EXPECT_EQ(fourth[j], std::ldexp(small_fourth[j], 4 * exponent));
+  for (const int p : {2, 40}) {
+    const auto results = [&](T unit) {
+      std::vector<T> x = normal<T>(100 * p, 1, T(0.001));
+      for (T& value : x) value *= unit;
+      Task<T> task(p, x);
+      EXPECT_EQ(task.basic_with_arrays(SSEstCentralMoment3 | SSEstCentralMoment4, SSMethodOnePass), SSOk);
+      return std::tuple(task[SSParCentralMoment3], task[SSParCentralMoment4], task[SSParRawMoment4]);
+    };
+    const auto [third, fourth, raw] = results(std::ldexp(T(1), exponent));
+    const auto [small_third, small_fourth, small_raw] = results(1);
+    for (int j = 0; j < p; ++j) {
+      EXPECT_EQ(third[j], std::ldexp(small_third[j], 3 * exponent));
+      EXPECT_EQ(fourth[j], std::ldexp(small_fourth[j], 4 * exponent));
+      EXPECT_EQ(raw[j], std::ldexp(small_raw[j], 4 * exponent));  // infinite
+    }
   }
 }
 
@@ -862,17 +900,21 @@ TYPED_TEST(Basic, WeightsHaveNoUnit) {
   }
 }
 
+// Observations that weigh next to nothing may lie far away.
 TYPED_TEST(Basic, BeginsWithTinyWeights) {
   using T = TypeParam;
-  std::vector<T> x = normal<T>(100, 1), weights(100, 1);
-  Task<T> without(1, {x.begin() + 2, x.end()}, SSColumns, {weights.begin() + 2, weights.end()});
-  weights[0] = std::numeric_limits<T>::denorm_min();
-  weights[1] = sizeof(T) == 8 ? T(1e-200) : T(1e-30);
-  Task<T> task(1, x, SSColumns, weights);
-  for (Task<T>* each : {&task, &without}) ASSERT_EQ(each->basic_with_arrays(SSEstKurtosis, SSMethodOnePass), SSOk);
-  const double tolerance = 100 * std::numeric_limits<T>::epsilon();
-  EXPECT_CLOSE(task[SSParMeans], without[SSParMeans], tolerance);
-  EXPECT_CLOSE(task[SSParKurtosis], without[SSParKurtosis], tolerance);
+  for (const int p : {1, 40}) {
+    std::vector<T> x = normal<T>(100 * p, 1), weights(100, 1);
+    std::fill_n(x.begin(), 2 * p, T(1e6));
+    Task<T> without(p, {x.begin() + 2 * p, x.end()}, SSColumns, {weights.begin() + 2, weights.end()});
+    weights[0] = std::numeric_limits<T>::denorm_min();
+    weights[1] = sizeof(T) == 8 ? T(1e-200) : T(1e-35);
+    Task<T> task(p, x, SSColumns, weights);
+    for (Task<T>* each : {&task, &without}) ASSERT_EQ(each->basic_with_arrays(SSEstKurtosis, SSMethodOnePass), SSOk);
+    const double tolerance = 100 * std::numeric_limits<T>::epsilon();
+    EXPECT_CLOSE(task[SSParMeans], without[SSParMeans], tolerance);
+    EXPECT_CLOSE(task[SSParCentralMoment4], without[SSParCentralMoment4], tolerance);
+  }
 }
 
 // What has no unit doesn't depend on that of the data, though their powers leave the range of T.
