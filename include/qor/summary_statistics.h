@@ -74,10 +74,12 @@ extern "C" {
 
 /* Methods of the Basic computation.
    Fast: sums of powers, the quickest way to means. Variances and what is made from them lose digits when deviations are
-     small beside the mean; in float all of them, when the mean is a thousand deviations.
+     small beside the mean; in float all of them, when the mean is a thousand deviations. Kurtosis loses all of them
+     when it is thirty, in double some thousand.
    OnePass: running means and deviations from them, accurate for everything.
-   UserMean: deviations from the means that the task holds. Two calls are the most accurate way, and from some hundred
-     observations on the fastest but for matrices; kurtosis takes a third of the time of OnePass:
+   UserMean: deviations from the means that the task holds. Two calls are the most accurate way, and but for matrices
+     and 32 variables or more the fastest from some hundred observations on; kurtosis of doubles takes a third of the
+     time of OnePass:
 
        _kaddSSBasic(task, SSEstMean, SSMethodFast, threading);
        _kaddSSBasic(task, SSEstKurtosis, SSMethodUserMean, threading);
@@ -108,7 +110,9 @@ enum { SSFull = 0, SSUpper = 1, SSLower = 2 };
 enum SSParameter {
 #define QOR_PARAMETER(number, name, kind, status) SSPar##name = number,
 #include <qor/summary_statistics_parameters.def>
-  SSParCount = 79
+  SSParCount = 0
+#define QOR_PARAMETER(number, name, kind, status) +1
+#include <qor/summary_statistics_parameters.def>
 };
 
 /* Statuses. When a parameter is missing, its own tells which: SSErrorMeans, or -4006, and so on. A number from -4001 to
@@ -167,6 +171,8 @@ int32_t __kadiSSEditTask(SSTask* task, int64_t parameter, const void* integers);
 
    A weight says how much an observation is worth, not how often it came. Only ratios of weights matter, but for sums.
    With W for the sum of all, variances are divided by W - (sum of squared weights) / W; that is n - 1 when all are 1.
+   Basic, pooled covariance, mean absolute deviations, weighted medians and the outlier search read weights. All others
+   pass over them, so there an observation of weight 0 counts like any other.
 
    __kaddSSEditTask and __kadsSSEditTask set any array, __kadiSSEditTask any integer. Editors of several parameters
    leave one as it was where they get a null pointer. */
@@ -220,8 +226,8 @@ QOR_DECLARE_SUMMARY_STATISTICS(s, float)
 
    Data can come in batches: put two zeros at SSParAccWeights before the first one, and call with each batch in turn at
    SSParObservations. A call goes on from what the last one left there and in the results. All batches must ask for the
-   same estimates; those of the one-pass method must ask for a central sum of order 3 or 4 together with the ones below
-   it. */
+   same estimates by the same method; those of the one-pass method must ask for a central sum of order 3 or 4 together
+   with the ones below it. */
 int32_t _kaddSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSBasic(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
@@ -280,8 +286,8 @@ int32_t _kadsSSCorParametrization(SSTask* task, uint64_t estimates, uint64_t met
 /* Marks outliers: their weight becomes 0, that of the others 1 or what the task's weights say. Three parameters: 1 to
    begin at the mean, else at the median (the default); alpha, the level of the threshold (0.05); the relative change at
    which the search ends (0.005). Each pass cuts off what the one before left, so by default more clean data than alpha
-   are marked: 19 % of one variable, 12 % of two, 8 % of ten. An alpha of 0.001 marks no more than that. Needs 5 clean
-   observations for every variable. Method SSMethodOutliers. */
+   are marked: 19 % of one variable, 12 % of two, 8 % of ten, and of a few hundred observations sometimes half. An alpha
+   of 0.001 marks no more than that. Needs 5 clean observations for every variable. Method SSMethodOutliers. */
 int32_t _kaddSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 
@@ -309,6 +315,7 @@ int32_t _kadsSSMahDistance(SSTask* task, uint64_t estimates, uint64_t method, co
      Parameters: most rounds of the search (0: 50); rounds of drawing for each imputation, L (0: 30); the change that
                  ends the search, with variances as 1 (0: 0.001); imputations, m; missing values, k
      A: where the search begins. B: a prior: means, the observations that they are worth, degrees of freedom, scale.
+        A scale of zeros, or no prior, gives each variable the spread of one observation.
      C: receives the m * k values drawn. D: receives the m * L estimates. Only C or D must be given.
    An estimate is the p means and the upper triangle of the covariance, row by row. Method SSMethodMissing. */
 int32_t _kaddSSMissingValues(SSTask* task, uint64_t estimates, uint64_t method);

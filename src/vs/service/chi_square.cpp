@@ -9,7 +9,7 @@
 
 namespace {
 
-// 1e-15 and 5e-15, 2^52 and 2^-52, or nearly so: these very numbers belong to the results.
+// Nearly 1e-15, 5e-15, 2^52 and 2^-52. Other numbers would end some of the sums a step earlier or later.
 constexpr double tolerance = 9.999999999999999e-16, interval_tolerance = 4.999999999999999e-15;
 constexpr double big = 4503599627185248.0, small = 2.2204460491251566e-16;
 constexpr double least_exponent = -709.7827129;

@@ -1,4 +1,5 @@
-// Which results a Basic computation must produce for the estimates asked for.
+// Which results a Basic computation must produce for the estimates asked for. A new estimate has its bit in the public
+// header, its result in summary_statistics_parameters.def, a row in estimates.cpp and its formula in basic_results.hpp.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -11,7 +12,7 @@ namespace qor::vs::ss {
 using Results = std::array<bool, SSParCount + 1>;
 
 // Estimates of the shape of a variable, with the central moments that they are made from when observations are read,
-// and the highest power of a deviation in them.
+// and the highest power of a deviation in them. None has a unit: shapes.hpp may compute them in another.
 inline constexpr struct {
   std::uint64_t estimate;
   SSParameter result;

@@ -81,7 +81,7 @@ TEST(Task, EditsEveryParameterByItsKind) {
     EXPECT_EQ(task->parameter[n], set);
   }
   for (std::int64_t n :
-       {std::int64_t(0), std::int64_t(80), std::int64_t(-1), std::int64_t(7) + (std::int64_t(1) << 32)}) {
+       {std::int64_t(0), std::int64_t(SSParCount + 1), std::int64_t(-1), std::int64_t(7) + (std::int64_t(1) << 32)}) {
     EXPECT_EQ(__kadiSSEditTask(task, n, &p), SSErrorParameter);
     EXPECT_EQ(__kaddSSEditTask(task, n, &value), SSErrorParameter);
   }
