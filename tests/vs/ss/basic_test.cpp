@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <qor/vector_math.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cmath>
 #include <functional>

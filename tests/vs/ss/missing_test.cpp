@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <qor/random.h>
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <random>
