@@ -35,7 +35,7 @@ TEST(Scalar, Floor) {
                             {0x1p51 + 0.5, 0x1p51},
                             {0x1p52 + 1, 0x1p52 + 1},
                             {-infinity, -infinity}};
-  for (auto [x, floor] : rows) {
+  for (const auto& [x, floor] : rows) {
     EXPECT_EQ(__kaddFloor(x), floor);
     EXPECT_EQ(std::signbit(__kaddFloor(x)), std::signbit(floor)) << x;
   }
@@ -126,7 +126,7 @@ TEST(ChiSquare, HasItsKnownValues) {
                             {10, 0.01, 2.5582121601872063},
                             {5, 0.999, 20.515005652432873},
                             {100, 0.5, 99.33412923598846}};
-  for (auto [k, p, x] : rows) {
+  for (const auto& [k, p, x] : rows) {
     EXPECT_NEAR(__kaddChi2ICDF(k, p) / x, 1, 1e-12) << k;
     EXPECT_NEAR(__kaddChi2CDF(k, x), p, 1e-13) << k;
   }
