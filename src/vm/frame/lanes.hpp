@@ -423,6 +423,27 @@ QOR_INLINE Vec<float, N / 2> narrow(Vec<double, N> a) {
   return r;
 }
 
+// What is computed in double for either type: the argument as doubles, the result as T, and f(x) for an f of doubles.
+template <int N>
+QOR_INLINE Vec<double, 2 * N> as_doubles(Vec<float, N> a) {
+  return widen(a);
+}
+template <int N>
+QOR_INLINE Vec<double, N> as_doubles(Vec<double, N> a) {
+  return a;
+}
+template <class T, int N>
+QOR_INLINE auto from_doubles(Vec<double, N> a) {
+  if constexpr (sizeof(T) == 4)
+    return narrow(a);
+  else
+    return a;
+}
+template <class T, int N, class F>
+QOR_INLINE Vec<T, N> in_double(Vec<T, N> x, F f) {
+  return from_doubles<T>(f(as_doubles(x)));
+}
+
 // The upper words of doubles or of their masks, side by side.
 template <class T, int N>
 QOR_INLINE Vec<std::int32_t, N / 2> upper_words(Vec<T, N> a) requires(sizeof(T) == 8) {

@@ -13,15 +13,6 @@ using Wide = std::conditional_t<sizeof(T) == 4, V, Pair<V>>;
 template <class T>
 using WideNumber = std::conditional_t<sizeof(T) == 4, double, long double>;
 
-template <int N>
-QOR_INLINE Vec<double, 2 * N> as_doubles(Vec<float, N> part) {
-  return widen(part);
-}
-template <int N>
-QOR_INLINE Vec<double, N> as_doubles(Vec<double, N> part) {
-  return part;
-}
-
 // Parts that the formulas take for no function: in sums of two doubles, the low parts of squares would get lost.
 template <class T, int N>
 QOR_INLINE auto beyond(Vec<T, N> part) {

@@ -56,6 +56,16 @@ QOR_INLINE bool are_real(const V& a, const V& b) {
   return !any((a.im != 0.0) | (b.im != 0.0));
 }
 
+// Flagged lanes of a kernel's result by its `thorough` formula. Returns those that this one leaves, too.
+template <class K, class M, class V>
+QOR_INLINE M by_thorough(M flagged, const V& a, const V& b, V& r) {
+  V better = r;
+  const M left = K::thorough(a, b, better);
+  r.re = select(flagged, better.re, r.re);
+  r.im = select(flagged, better.im, r.im);
+  return flagged & left;
+}
+
 // Rounds a sum whose error is below `error`. Returns the lanes in which that leaves a doubt.
 template <class V>
 QOR_INLINE auto doubtful(Pair<V> sum, V error, V& r) {

@@ -61,13 +61,7 @@ struct ProductDouble : ProductBase<double, by_conj, form> {
     return (beyond(first.size) | beyond(second.size)) |
            (round(real_product(first, second, by_conj), r.re) | round(imaginary_product(first, second, by_conj), r.im));
   }
-  static auto wide(auto flagged, auto a, auto b, auto& r) {
-    auto better = r;
-    const auto remaining = thorough(a, b, better);
-    r.re = select(flagged, better.re, r.re);
-    r.im = select(flagged, better.im, r.im);
-    return flagged & remaining;
-  }
+  static auto wide(auto flagged, auto a, auto b, auto& r) { return by_thorough<ProductDouble>(flagged, a, b, r); }
 
   // Right next to the middle between two numbers too, and where the two products cancel.
   QOR_INLINE static auto thorough(auto a, auto b, auto& r) {
@@ -125,13 +119,7 @@ struct FastProduct : ProductBase<T, by_conj, Form::fast> {
     r.im = a.im * b.re + q;
     return ~(small * abs(p) < abs(r.re)) | ~(small * abs(q) < abs(r.im));
   }
-  static auto wide(auto flagged, auto a, auto b, auto& r) {
-    auto better = r;
-    const auto remaining = Exact::thorough(a, b, better);
-    r.re = select(flagged, better.re, r.re);
-    r.im = select(flagged, better.im, r.im);
-    return flagged & remaining;
-  }
+  static auto wide(auto flagged, auto a, auto b, auto& r) { return by_thorough<Exact>(flagged, a, b, r); }
   static void lane(Complex a, Complex b, Complex& r) { Exact::lane(a, b, r); }
 };
 

@@ -66,13 +66,7 @@ struct DivDouble : Kernel<std::complex<double>> {
     return (beyond(above.size) | beyond(below.size)) |
            (round(real_product(above, below, true), r.re) | round(imaginary_product(above, below, true), r.im));
   }
-  static auto wide(auto flagged, auto a, auto b, auto& r) {
-    auto better = r;
-    const auto remaining = thorough(a, b, better);
-    r.re = select(flagged, better.re, r.re);
-    r.im = select(flagged, better.im, r.im);
-    return flagged & remaining;
-  }
+  static auto wide(auto flagged, auto a, auto b, auto& r) { return by_thorough<DivDouble>(flagged, a, b, r); }
 
   // Right next to the middle between two numbers too, and where the products of a part cancel.
   QOR_INLINE static auto thorough(auto a, auto b, auto& r) {

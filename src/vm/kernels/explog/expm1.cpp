@@ -85,12 +85,6 @@ struct Expm1 : Kernel<T> {
   // What rounding sees beside a result in double: it is exact in float, and doubles round as the caller does.
   static constexpr double rest = sizeof(T) == 8 ? 0x1p-1000 : 0;
 
-  QOR_INLINE static auto in_double(auto x, auto formula) {
-    if constexpr (sizeof(T) == 4)
-      return narrow(formula(widen(x)));
-    else
-      return formula(x);
-  }
   template <class V>
   QOR_INLINE static V usual(V x) {
     const Power<V> p(x);

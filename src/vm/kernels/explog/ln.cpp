@@ -10,7 +10,7 @@ struct LnDouble : Kernel<double> {
   static int lane(double x, double& r) { return ln_lane(x, r); }
 };
 
-// Distributions of random numbers take the most accurate and the fastest level.
+// Random numbers are made by this level and the fastest, so they divide and take no estimate.
 struct LnDoubleHigh : LnDouble {
   static constexpr float ulp = 1.1;
   static constexpr double worst = 0x1.ff819a930c7e4p-1;

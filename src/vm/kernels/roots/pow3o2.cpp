@@ -44,8 +44,7 @@ struct Pow3o2 : ZeroAtZero<T> {
     if constexpr (sizeof(T) == 4) {
       const auto cell = find_cell<3, 2>(Vec<float>(x), tables::float_cells_3_2);
       // t polynomial ~ sqrt(1 + t)^3 - 1, |t| <= 1/65, error 2^-29
-      // The last coefficient of the series is 128 times as small. At these few arguments the difference is 1/30 unit,
-      // and results keep the bits that they have always had.
+      // The series would end with -0x1.8p-7f. That would gain 1/30 unit, and change last bits.
       return power(cell, polynomial(cell.t, 1.5f, 0.375f, -0.0625f, 0x1.8006ccp-6f, -0x1.8008cap0f));
     } else {
       const auto cell = find_cell<3, 2>(Vec<double>(x), tables::double_cells_3_2);

@@ -7,15 +7,6 @@
 
 namespace qor::vm {
 
-// f(x) for an f of doubles. Floats become doubles for it.
-template <class T, int N, class F>
-QOR_INLINE Vec<T, N> in_double(Vec<T, N> x, F f) {
-  if constexpr (sizeof(T) == 4)
-    return narrow(f(widen(x)));
-  else
-    return f(x);
-}
-
 // c2 + c3 z + ... of the lanes' rows. Pairs of coefficients side by side give the even and the odd terms of a lane.
 template <std::size_t cells, std::size_t width, int N>
 QOR_INLINE Vec<double, N> bend(const double (&rows)[cells][width], Vec<std::int64_t, N> cell, Vec<double, N> z) {
