@@ -26,6 +26,8 @@
 //   registers               how many registers `vector` takes side by side, and
 //   wide_registers          the same for `wide`
 //   environment             of floating point, if it isn't the thread's mode that decides
+//   parts_alike             true if `vector` treats both parts of complex numbers alike: the hot loop then leaves them
+//                           as they lie in memory, so that x.re and x.im hold parts of either kind
 //   always_strided          true if the strided form doesn't enter the unit form for increments of 1
 #pragma once
 #include <qor/vector_math.h>
@@ -153,8 +155,9 @@ struct Array {
   T& operator[](std::int64_t i) const { return base[i * std::ptrdiff_t(increment)]; }
   operator Array<T, std::ptrdiff_t>() const requires std::is_same_v<Increment, One> { return {base, 1}; }
 
-  // Elements i, i+1, ... in all lanes. Those behind `last` repeat it; `store` leaves them out.
-  template <int N>
+  // Elements i, i+1, ... in all lanes. Those behind `last` repeat it; `store` leaves them out. The parts of complex
+  // numbers are sorted into real and imaginary ones, or left as they lie.
+  template <bool sorted = true, int N>
   QOR_INLINE void load(std::int64_t i, Vec<Element, N>& x, std::int64_t last = INT64_MAX) const {
     const auto at = [=](std::int64_t j) { return std::min(j, last); };
     if constexpr (std::is_same_v<Element, float> || std::is_same_v<Element, double>) {
@@ -170,25 +173,23 @@ struct Array {
         else
           x.v[k] = Register{element(0), element(1)};
       });
-    } else {  // complex: split into real and imaginary parts
+    } else {
       using Real = typename Element::value_type;
       repeat<N>([&](auto k) {
+        auto &low = x.re.v[k], &high = x.im.v[k];
         if constexpr (sizeof(Real) == 4) {
           const std::int64_t j = i + k * 4;
-          const __m128 low = pair(at(j), at(j + 1)), high = pair(at(j + 2), at(j + 3));
-          x.re.v[k] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(2, 0, 2, 0));
-          x.im.v[k] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(3, 1, 3, 1));
+          low = pair(at(j), at(j + 1)), high = pair(at(j + 2), at(j + 3));
         } else {
           const std::int64_t j = i + k * 2;
-          const __m128d first = _mm_loadu_pd(parts(at(j))), second = _mm_loadu_pd(parts(at(j + 1)));
-          x.re.v[k] = _mm_unpacklo_pd(first, second);
-          x.im.v[k] = _mm_unpackhi_pd(first, second);
+          low = _mm_loadu_pd(parts(at(j))), high = _mm_loadu_pd(parts(at(j + 1)));
         }
+        if constexpr (sorted) separate(low, high);
       });
     }
   }
 
-  template <int N>
+  template <bool sorted = true, int N>
   QOR_INLINE void store(std::int64_t i, const Vec<Element, N>& x, std::int64_t last = INT64_MAX) const {
     if (constexpr int lanes = Vec<Element, N>::lanes; i + lanes - 1 > last) {
       repeat<lanes>([&](auto l) {
@@ -207,9 +208,10 @@ struct Array {
     } else {
       using Real = typename Element::value_type;
       repeat<N>([&](auto k) {
+        auto low = x.re.v[k], high = x.im.v[k];
+        if constexpr (sorted) interleave(low, high);
         if constexpr (sizeof(Real) == 4) {
           const std::int64_t j = i + k * 4;
-          const __m128 low = _mm_unpacklo_ps(x.re.v[k], x.im.v[k]), high = _mm_unpackhi_ps(x.re.v[k], x.im.v[k]);
           if constexpr (std::is_same_v<Increment, One>) {
             _mm_storeu_ps(parts(j), low);
             _mm_storeu_ps(parts(j + 2), high);
@@ -221,8 +223,8 @@ struct Array {
           }
         } else {
           const std::int64_t j = i + k * 2;
-          _mm_storeu_pd(parts(j), _mm_unpacklo_pd(x.re.v[k], x.im.v[k]));
-          _mm_storeu_pd(parts(j + 1), _mm_unpackhi_pd(x.re.v[k], x.im.v[k]));
+          _mm_storeu_pd(parts(j), low);
+          _mm_storeu_pd(parts(j + 1), high);
         }
       });
     }
@@ -265,6 +267,7 @@ constexpr Strided<T> strided(T* base, int increment) {
 QOR_OPTION(int, registers_of, registers, usual_registers<typename K::In>)
 QOR_OPTION(int, wide_registers_of, wide_registers, 1)
 QOR_OPTION(Environment, environment_of, environment, Environment{})
+QOR_OPTION(bool, parts_alike, parts_alike, false)
 QOR_OPTION(bool, always_strided, always_strided, false)
 #undef QOR_OPTION
 
@@ -420,20 +423,21 @@ template <class K, Name name, class A, std::size_t I, class R, std::size_t O, cl
     const auto in_steps = [&](auto registers) QOR_INLINE_LAMBDA {
       constexpr int lanes = registers * Vec<typename K::In>::lanes;
       const std::int64_t end = registers == 1 ? n : n - lanes + 1, last = registers == 1 ? n - 1 : INT64_MAX;
+      constexpr bool sorted = registers == 1 || !parts_alike<K>;  // a partial step stores lane by lane
       while (i < end) {
         bool flagged = false;
         // No call in this loop: the constants stay in registers.
         for (; i < end; i += lanes) {
           std::array<Vec<typename K::In, registers>, I> x;
           std::array<Vec<typename K::Out, registers>, O> y;
-          repeat<I>([&](auto j) { a[j].load(i, x[j], last); });
+          repeat<I>([&](auto j) { a[j].template load<sorted>(i, x[j], last); });
           if constexpr (std::is_void_v<decltype(spread(vector, x, y))>) {
             spread(vector, x, y);
           } else if (any(spread(vector, x, y))) [[unlikely]] {
             flagged = true;
             break;
           }
-          repeat<O>([&](auto j) { r[j].store(i, y[j], last); });
+          repeat<O>([&](auto j) { r[j].template store<sorted>(i, y[j], last); });
         }
         if (flagged) i = slow_path.run(k, i, i + lanes);
       }

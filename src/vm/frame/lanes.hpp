@@ -202,6 +202,22 @@ QOR_INLINE void store(T* to, typename Processor<T>::Register x) {
   Processor<T>::store(to, x);
 }
 
+// Sorts two registers of pairs, as complex numbers lie in memory, into one of the first numbers and one of the second;
+// and back.
+QOR_INLINE void separate(__m128& a, __m128& b) {
+  const __m128 first = _mm_shuffle_ps(a, b, _MM_SHUFFLE(2, 0, 2, 0));
+  b = _mm_shuffle_ps(a, b, _MM_SHUFFLE(3, 1, 3, 1)), a = first;
+}
+QOR_INLINE void separate(__m128d& a, __m128d& b) {
+  const __m128d first = _mm_unpacklo_pd(a, b);
+  b = _mm_unpackhi_pd(a, b), a = first;
+}
+QOR_INLINE void interleave(__m128& a, __m128& b) {
+  const __m128 low = _mm_unpacklo_ps(a, b);
+  b = _mm_unpackhi_ps(a, b), a = low;
+}
+QOR_INLINE void interleave(__m128d& a, __m128d& b) { separate(a, b); }
+
 // The bits of a vector seen as lanes of another type: as<std::int32_t>(x).
 template <class U, class T, int N>
 QOR_INLINE Vec<U, N> as(Vec<T, N> a) {
@@ -548,14 +564,11 @@ QOR_INLINE std::pair<Vec<T, N>, Vec<T, N>> gather_pairs(const T (*table)[width],
         return _mm_loadh_pi(_mm_castsi128_ps(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(at(lane)))),
                             at(lane + 1));
       };
-      const __m128 low = two_rows(0), high = two_rows(2);
-      first.v[i] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(2, 0, 2, 0));
-      second.v[i] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(3, 1, 3, 1));
+      first.v[i] = two_rows(0), second.v[i] = two_rows(2);
     } else {
-      const __m128d row0 = _mm_loadu_pd(row(0)), row1 = _mm_loadu_pd(row(1));
-      first.v[i] = _mm_unpacklo_pd(row0, row1);
-      second.v[i] = _mm_unpackhi_pd(row0, row1);
+      first.v[i] = _mm_loadu_pd(row(0)), second.v[i] = _mm_loadu_pd(row(1));
     }
+    separate(first.v[i], second.v[i]);
   });
   return {first, second};
 }
@@ -567,9 +580,8 @@ QOR_INLINE std::pair<Vec<double, 2 * N>, Vec<double, 2 * N>> gather_pairs(const 
   Vec<double, 2 * N> first, second;
   repeat<2 * N>([&](auto i) {
     const auto row = [&](int lane) { return load(table[index.v[i / 2][i % 2 * 2 + lane]]); };
-    const auto row0 = row(0), row1 = row(1);
-    first.v[i] = _mm_unpacklo_pd(row0, row1);
-    second.v[i] = _mm_unpackhi_pd(row0, row1);
+    first.v[i] = row(0), second.v[i] = row(1);
+    separate(first.v[i], second.v[i]);
   });
   return {first, second};
 }

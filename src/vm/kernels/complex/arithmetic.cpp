@@ -7,6 +7,7 @@ namespace {
 
 template <class T, bool subtract>
 struct FastSum : Kernel<std::complex<T>, 4> {
+  static constexpr bool parts_alike = true;
   QOR_INLINE static void vector(auto a, auto b, auto& r) {
     r.re = subtract ? a.re - b.re : a.re + b.re;
     r.im = subtract ? a.im - b.im : a.im + b.im;
