@@ -72,14 +72,17 @@ QOR_INLINE auto short_ln_bend(auto u) { return (u * u) * (u * 0.3333333333330837
 
 // k for ln x = k ln2 + (entry of tables::ln_folded): R up to 724 belongs to significands from sqrt 2 on, which
 // count as half as large.
-template <class V>
-QOR_INLINE V folded_exponent(V x, V R) {
-  return exponent_field(x) - select(R > 724.0, V(1023.0), 1022.0);
+template <class T, int N>
+QOR_INLINE Vec<T, N> folded_exponent(Vec<T, N> x, Vec<T, N> R) {
+  constexpr T bias = std::numeric_limits<T>::max_exponent - 1;
+  return exponent_field(x) - select(R > T(724), Vec<T, N>(bias), bias - 1);
 }
-// ln x without low parts, from what `multiply<512, ...>` gives for x, and ln(1 + u).
-template <int N>
-QOR_INLINE Vec<double, N> short_ln(Vec<double, N> x, const Multiplied<double, N>& m, Vec<double, N> ln_one_plus_u) {
-  return (ln_one_plus_u + gather(tables::ln_folded, m.row)) + folded_exponent(x, m.r) * 0.6931471805599453;
+// ln x in doubles without low parts, from what `multiply<512, ...>` gives for x, and ln(1 + u). Exact steps are taken
+// in the type of x: floats fill half as many registers.
+template <class T, int N>
+QOR_INLINE auto short_ln(Vec<T, N> x, const Multiplied<T, N>& m, auto ln_one_plus_u) {
+  const auto table = gather(tables::ln_folded, as<std::make_unsigned_t<IntegerOf<T>>>(m.row));
+  return (ln_one_plus_u + table) + as_doubles(folded_exponent(x, m.r)) * 0.6931471805599453;
 }
 
 // Special values and errors are the same for all logarithms; `positive` computes the rest, subnormal numbers too.

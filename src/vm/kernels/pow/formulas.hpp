@@ -105,9 +105,10 @@ struct PowerInPairs : Kernel<double> {
 
 // ln a for a > 0 with an absolute error of 2^-40.
 template <int N>
-QOR_INLINE Vec<double, N> ln_by_estimate(Vec<double, N> a) {
-  const auto m = multiply<512, 0>(a, 0x1p-10, 1.0);
-  return short_ln(a, m, short_ln_bend(m.u) + m.u);
+QOR_INLINE Vec<double, 2 * N> ln_by_estimate(Vec<float, N> a) {
+  const auto m = multiply<512, 0>(a, 0x1p-10f, 1.0f);
+  const auto u = widen(significand(a, 0x1p-10f)) * widen(m.r) - 1.0;  // m.u would be rounded
+  return short_ln(a, m, short_ln_bend(u) + u);
 }
 
 // e^z = 2^(n/2048 + part/2048), with part from 0 to 1.
@@ -165,7 +166,7 @@ struct PowerHighFloat : Kernel<float> {
   static constexpr double worst[] = {0x1.ff701cp-1, 0x1.2f371cp+16};
   template <int N>
   QOR_INLINE static auto value(Vec<float, N> a, Vec<float, N> b, Vec<float, N>& r) {
-    return value(a, b, Chord<2 * N>(ln_by_estimate(widen(a)) * widen(b)), r);
+    return value(a, b, Chord<2 * N>(ln_by_estimate(a) * widen(b)), r);
   }
   // The same for those who know the chord.
   template <int N>

@@ -15,7 +15,7 @@ QOR_INLINE Pair<Vec<double, N>> exponent(Vec<double, N> a, Vec<double, N> b) {
 }
 template <int N>
 QOR_INLINE Chord<2 * N> exponent(Vec<float, N> a, Vec<float, N> b) {
-  return Chord<2 * N>(ln_by_estimate(widen(abs(a))) * widen(b));
+  return Chord<2 * N>(ln_by_estimate(abs(a)) * widen(b));
 }
 
 // |a|^b, which is the scalar power's where `same` holds, as long as the exponents are ordinary ones.

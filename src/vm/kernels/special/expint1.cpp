@@ -71,16 +71,6 @@ struct WithoutLogarithm<double> {
   }
 };
 
-// As doubles.
-template <int N>
-QOR_INLINE auto wide(Vec<float, N> x) {
-  return widen(x);
-}
-template <int N>
-QOR_INLINE auto wide(Vec<double, N> x) {
-  return x;
-}
-
 template <class T>
 struct ExpInt1Fast : ExpInt1<T> {
   static constexpr float ulp = sizeof(T) == 4 ? 200 : 2e6;
@@ -90,17 +80,9 @@ struct ExpInt1Fast : ExpInt1<T> {
   QOR_INLINE static auto vector(auto x, auto& r) {
     // As in Ln of doubles, whose table serves floats too.
     constexpr int cut = sizeof(T) == 4 ? 12 : 26;
-    const auto multiplied = multiply<512, cut>(x, T(0x1p-10), T(1));
-    const auto reciprocal = wide(multiplied.r), u = wide(multiplied.u);
-    const auto row = as<std::int64_t>(reciprocal + integer_shifter<double>) -
-                     (std::bit_cast<std::int64_t>(integer_shifter<double>) + 512);
-    const auto log = short_ln(wide(x), {u, row, reciprocal}, ln_bend(u) + u);
-
-    const auto result = WithoutLogarithm<T>::value(wide(T(5) - x)) - log;
-    if constexpr (sizeof(T) == 4)
-      r = narrow(result);
-    else
-      r = result;
+    const auto m = multiply<512, cut>(x, T(0x1p-10), T(1));
+    const auto u = as_doubles(m.u);
+    r = from_doubles<T>(WithoutLogarithm<T>::value(as_doubles(T(5) - x)) - short_ln(x, m, ln_bend(u) + u));
     return above(x, 10) | (x < std::numeric_limits<T>::min());
   }
 };
