@@ -171,6 +171,7 @@ void add_special_rows() {
   BOTH(Y1, on(0, 2), LOOP(::y1(x)))
   BOTH(Jn, on(0.01, 100, 5), LOOP(::jn(int(y), x)))
   BOTH(Yn, on(0.01, 100, 5), LOOP(::yn(int(y), x)))
+  BOTH(Yn, on(0.01, 100, 1), LOOP(::yn(int(y), x)))
   ROW(d, Jn, on(29000, 31000, 1000), LOOP(::jn(int(y), x)))
   ROW(d, Yn, on(29000, 31000, 1000), LOOP(::yn(int(y), x)))
   ROW(d, Jn, on(290000, 310000, 10000), LOOP(::jn(int(y), x)))

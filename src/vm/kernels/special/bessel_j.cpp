@@ -1,5 +1,4 @@
 // Bessel functions of the first kind: J0, J1 and those of any integer order.
-#include "vm/kernels/special/bessel.hpp"
 #include "vm/kernels/special/bessel_order.hpp"
 
 namespace qor::vm {
@@ -96,9 +95,9 @@ struct Jn : ExtendedPrecision, Kernel<T> {
       r = opposite && !is_float<T> ? -T(0) : T(0);
     } else {
       if (order.size == 0)
-        r = alone<J<T, 0>>(size);
+        r = alone<J<T, 0>>(size, bessel_j<0, double>);
       else if (order.size == 1)
-        r = alone<J<T, 1>>(size);
+        r = alone<J<T, 1>>(size, bessel_j<1, double>);
       else
         r = size == 0 ? 0 : T(higher_j<Working<T>>(order.size, size));
       if (opposite) r = -r;

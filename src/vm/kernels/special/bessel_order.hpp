@@ -6,7 +6,7 @@
 #include <cmath>
 #include <limits>
 
-#include "vm/frame/lanes.hpp"
+#include "vm/kernels/special/bessel.hpp"
 
 namespace qor::vm {
 
@@ -23,9 +23,10 @@ struct BesselOrder {
   bool odd() const { return size % 2 != 0; }
 };
 
-// One element that is a number by the kernel of order 0 or 1.
+// One element that is a number by the kernel of order 0 or 1. A float gets the same in less time by the scalar formula.
 template <class K, class T>
-T alone(T x) {
+T alone(T x, double scalar(double, const LongSinCos&)) {
+  if constexpr (sizeof(T) == 4) return T(scalar(x, far_angle(x)));
   Vec<T> r;
   auto left = K::vector(Vec<T>(x), r);
   if (any(left)) left = K::wide(left, Vec<T>(x), r);

@@ -1,5 +1,4 @@
 // Bessel functions of the second kind: Y0, Y1 and those of any integer order.
-#include "vm/kernels/special/bessel.hpp"
 #include "vm/kernels/special/bessel_order.hpp"
 
 namespace qor::vm {
@@ -72,9 +71,9 @@ struct Yn : ExtendedPrecision, Kernel<T> {
       return;
     }
     if (order.size == 0)
-      r = alone<Y<T, 0>>(x);
+      r = alone<Y<T, 0>>(x, bessel_y<0, double>);
     else if (order.size == 1)
-      r = alone<Y<T, 1>>(x);
+      r = alone<Y<T, 1>>(x, bessel_y<1, double>);
     else
       r = T(higher_y<Working<T>>(order.size, x));
     if (opposite) r = -r;
