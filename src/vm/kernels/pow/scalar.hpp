@@ -170,9 +170,6 @@ T quiet_division_by_zero(T x) {
 // The rules of C's pow. Only Pow reports an overflow.
 template <class T, Rules rules>
 int any(T x, T y, T& r) {
-  // A subnormal number that counts as zero is one.
-  if (x == 0) x = std::copysign(T(0), x);
-  if (y == 0) y = std::copysign(T(0), y);
   if (x == 1 || y == 0) {
     r = 1;
     return ZEM_OK;
@@ -207,8 +204,6 @@ int any(T x, T y, T& r) {
 
 template <class T>
 int powr(T x, T y, T& r) {
-  if (x == 0) x = std::copysign(T(0), x);
-  if (y == 0) y = std::copysign(T(0), y);
   const bool zero = x == 0, no_y = std::isnan(y);
   const auto undefined = [&](int status) {
     r = quiet_division_by_zero(T(0));

@@ -133,8 +133,9 @@ struct LGamma : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
       r = x * x;
       return ZEM_OK;
     }
-    // Positive subnormal doubles count as they are at any treatment of such numbers.
-    const bool zero = x == 0 && (sizeof(T) == 4 || std::bit_cast<IntegerOf<T>>(x) <= 0);
+    // Positive subnormal doubles count as they are at any treatment of such numbers. Nothing may compare them with 0
+    // before: where they are flushed they are equal to it, and the compiler would take their bits for those of 0.
+    const bool zero = sizeof(T) == 4 || std::signbit(x) ? x == 0 : std::bit_cast<IntegerOf<T>>(x) == 0;
     if (zero || (x < 0 && x == std::floor(x))) {
       r = infinity<T>;
       return ZEM_SINGULARITY;
