@@ -59,33 +59,33 @@ int status_of(std::complex<T> r, Arguments... arguments) {
 template <class T>
 constexpr Sse exact_sums = sizeof(T) == 4 ? Sse::nearest : Sse::plain;
 
-// Where functions of complex doubles have their largest known errors: those that take a real cosine beside its zeros.
+// What functions of complex doubles claim for either part of a result. The largest errors arise beside zeros of the
+// cosine, by whose square tangents divide.
 template <class F>
-inline constexpr double worst_argument[] = {-0x1.2f6aa7df1d4ecp-2, -0x1.e8eebf78910a3p-8};
+inline constexpr Claim claim_for_doubles{0.53f, {-0x1.fe9fc33ec643p-10, 0x1.34a274bdfbbbbp-17}};
 inline constexpr double beside_zero = 46066.743875913933;
 template <>
-inline constexpr double worst_argument<complex::Exp>[] = {0x1.2ec2543e5ab56p0, beside_zero};
+inline constexpr Claim claim_for_doubles<complex::Exp>{0.76f, {0x1.2ec2543e5ab56p0, beside_zero}};
 template <>
-inline constexpr double worst_argument<complex::Cosh>[] = {0x1.da0d66067f38cp0, beside_zero};
+inline constexpr Claim claim_for_doubles<complex::Cosh>{0.76f, {0x1.da0d66067f38cp0, beside_zero}};
 template <>
-inline constexpr double worst_argument<complex::Sinh>[] = {0x1.9d9f7f60440dp-3, beside_zero};
+inline constexpr Claim claim_for_doubles<complex::Sinh>{0.76f, {0x1.9d9f7f60440dp-3, beside_zero}};
 template <>
-inline constexpr double worst_argument<complex::Tanh>[] = {0x1.1ce57d508321cp-3, beside_zero};
+inline constexpr Claim claim_for_doubles<complex::Tanh>{0.98f, {0x1.7f7925a72c79ap-85, beside_zero}};
 template <>
-inline constexpr double worst_argument<complex::Cos>[] = {beside_zero, 0x1.da0d66067f38cp0};
+inline constexpr Claim claim_for_doubles<complex::Cos>{0.76f, {beside_zero, 0x1.da0d66067f38cp0}};
 template <>
-inline constexpr double worst_argument<complex::Sin>[] = {beside_zero, 0x1.9d9f7f60440dp-3};
+inline constexpr Claim claim_for_doubles<complex::Sin>{0.76f, {beside_zero, 0x1.9d9f7f60440dp-3}};
 template <>
-inline constexpr double worst_argument<complex::Tan>[] = {beside_zero, 0x1.1ce57d508321cp-3};
+inline constexpr Claim claim_for_doubles<complex::Tan>{0.98f, {beside_zero, 0x1.7f7925a72c79ap-85}};
 
 // A function F of complex/functions.hpp; it is reported if it says so.
 template <class T, class F, Sse sse = exact_sums<T>>
 struct Elementary {
   using In = std::complex<T>;
   using Out = In;
-  // of either part of a result
-  static constexpr float ulp = sizeof(T) == 4 ? 0.501f : complex::has_far<F> ? 0.76f : 0.512f;
-  static constexpr auto& worst = worst_argument<F>;
+  static constexpr float ulp = sizeof(T) == 4 ? 0.501f : claim_for_doubles<F>.ulp;
+  static constexpr auto& worst = claim_for_doubles<F>.at;
   static constexpr Environment environment = {X87::extended_precision, sse};
   static constexpr bool has_far = sizeof(T) == 8 && complex::has_far<F>;
   static constexpr int wide_registers = 2;

@@ -28,8 +28,8 @@ struct ExpDoubleHigh : ExpDouble {
 };
 
 struct ExpDoubleLow : ExpDouble {
-  static constexpr float ulp = 3.1;
-  static constexpr double worst = -0x1.e824e191ad6a7p-9;
+  static constexpr float ulp = 3.3;
+  static constexpr double worst = -0x1.89b64589dec9cp+8;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto scaled = x * 1477.3197218702985;  // 1024/ln 2
     const auto n = round_to_integral<_MM_FROUND_TO_NEAREST_INT>(scaled), shifted = scaled + integer_shifter<double>;

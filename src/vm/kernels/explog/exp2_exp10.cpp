@@ -65,8 +65,8 @@ struct Exp2Float : Kernel<float, 2> {
 };
 
 struct Exp10Double : Kernel<double> {
-  static constexpr float ulp = 0.52;
-  static constexpr double worst = -0x1.3475741416665p-10;
+  static constexpr float ulp = 0.53;
+  static constexpr double worst = 0x1.33f104388f238p+8;
   QOR_INLINE static auto vector(auto x, auto& r) {
     constexpr double shifter = 0x1.8p52 + 0x1p47;
     const auto shifted = x * 425.20679614558236 + shifter, n = shifted - shifter;  // 128/log10 2
@@ -82,8 +82,8 @@ struct Exp10Double : Kernel<double> {
 };
 
 struct Exp10Float : Kernel<float> {
-  static constexpr float ulp = 0.55;
-  static constexpr double worst = -0x1.2b2546p+5;
+  static constexpr float ulp = 0.56;
+  static constexpr double worst = -0x1.176d5ap+5;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto shifted = x * 425.206787f + integer_shifter<float>, n = shifted - integer_shifter<float>;
     const auto rest = (x - n * 0x1.348p-9f) + n * 0x1.f657bp-20f;

@@ -6,8 +6,8 @@ namespace {
 
 template <class T>
 struct Asinh : Kernel<T, sizeof(T) == 4 ? 4 : 6> {
-  static constexpr float ulp = sizeof(T) == 4 ? 0.75f : 0.8f;
-  static constexpr double worst = sizeof(T) == 4 ? 0x1.6ccf7ap-4 : 0x1.0000059776526p-9;
+  static constexpr float ulp = sizeof(T) == 4 ? 0.75f : 0.9f;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.6ccf7ap-4 : 0x1.0000013e7c5a8p-9;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     if (all_zero(x)) {

@@ -61,8 +61,8 @@ QOR_INLINE V short_ln_of_sum(Pair<V> sum, Combine combine) {
 }
 
 struct AtanhDoubleLow : Atanh<double> {
-  static constexpr float ulp = 3.5;
-  static constexpr double worst = 0x1.ffe33ea86223ap-13;
+  static constexpr float ulp = 3.7;
+  static constexpr double worst = -0x1.fffdc2958b1d7p-13;
   QOR_INLINE static auto vector(auto x, auto& r) {
     if (all_zero(x)) {
       r = sign_of(x);

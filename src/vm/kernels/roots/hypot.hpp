@@ -132,7 +132,7 @@ QOR_INLINE auto beyond(auto sum) {
 
 template <bool refined>
 struct Double : Estimated<double> {
-  static constexpr float ulp = refined ? 2.1f : 1.1e6f;
+  static constexpr float ulp = refined ? 2.2f : 1.1e6f;
   QOR_INLINE static auto vector(auto a, auto b, auto& r) {
     // With e = y^2 S - 1, the root is S y (1 + e)^(-1/2).
     const auto sum = a * a + b * b, y = rsqrt_estimate(sum), e = (y * y) * sum - 1.0;

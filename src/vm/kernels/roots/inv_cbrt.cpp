@@ -34,8 +34,8 @@ double from_seed(double x) {
 
 template <class T>
 struct InvCbrt : Kernel<T> {
-  static constexpr float ulp = 0.54f;
-  static constexpr double worst = sizeof(T) == 4 ? 0x1.00428ep-123 : -0x1.07f26e9c40a7dp+999;
+  static constexpr float ulp = 0.55f;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.00428ep-123 : 0x1.00000195f1b0bp+21;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     if constexpr (sizeof(T) == 4) {

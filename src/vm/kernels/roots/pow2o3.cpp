@@ -10,8 +10,8 @@ namespace {
 
 struct SquaredPrecise : ZeroAtZero<double> {
   static constexpr Environment environment = callers_environment;
-  static constexpr float ulp = 0.503f;
-  static constexpr double worst = 0x1.2dbef830ddce6p+2;
+  static constexpr float ulp = 0.506f;
+  static constexpr double worst = 0x1.41c1aec5bbcf7p+31;
 
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = normal(x);
@@ -78,8 +78,8 @@ struct Lanes : ZeroAtZero<T> {
 
 template <class T>
 struct ByCells : Lanes<T> {
-  static constexpr float ulp = 0.52;
-  static constexpr double worst = sizeof(T) == 4 ? -0x1.294f1p-124 : 0x1.b84797f13a634p+2;
+  static constexpr float ulp = 0.54;
+  static constexpr double worst = sizeof(T) == 4 ? 0x1.101f42p+31 : 0x1.403acaa2721dfp+22;
   QOR_INLINE static auto vector(auto x, auto& r) {
     if constexpr (sizeof(T) == 4) {
       const auto cell = find_cell<2, 3>(x, tables::float_cells_2_3);
@@ -98,8 +98,8 @@ struct ByCells : Lanes<T> {
 
 // |x| = 2^(3 k + rest) m: the power of m by one polynomial in m - 1.
 struct ByPolynomial : Lanes<float> {
-  static constexpr float ulp = 2.1f;
-  static constexpr double worst = -0x1.4b201cp-125;
+  static constexpr float ulp = 2.2f;
+  static constexpr double worst = 0x1.49b248p+31;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const Reduced<3, float, x.registers> reduced(x);
     const auto u = reduced.m - 1.0f;

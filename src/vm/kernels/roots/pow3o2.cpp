@@ -64,8 +64,8 @@ struct DoubleRange : Pow3o2<double> {
 };
 
 struct HighDouble : DoubleRange {
-  static constexpr float ulp = 0.57;
-  static constexpr double worst = 0x1.202c504647c9ep-633;
+  static constexpr float ulp = 0.58;
+  static constexpr double worst = 0x1.37c7b7b91f0d8p+21;
   QOR_INLINE static auto vector(auto x, auto& r) {
     const auto cell = find_cell<3, 2>(x, tables::double_cells_3_2);
     // t polynomial ~ sqrt(1 + t)^3 - 1, |t| <= 1/65, error 2^-62
@@ -78,8 +78,8 @@ struct HighDouble : DoubleRange {
 // Random numbers are made by these, so they go without the estimate, which differs between processors.
 template <class Range>
 struct ByRoot : Range {
-  static constexpr float ulp = 1.25f;
-  static constexpr double worst = 0x1.7c50fffbf3b01p+0;
+  static constexpr float ulp = 1.3f;
+  static constexpr double worst = 0x1.964f7d9e4a6d9p+0;
   QOR_INLINE static auto vector(auto x, auto& r) {
     r = sqrt(x) * x;
     return Range::beyond(x);

@@ -9,8 +9,8 @@ constexpr bool is_float = sizeof(T) == 4;
 
 template <class T, int n>
 struct J : Kernel<T, is_float<T> ? 2 : 4> {
-  static constexpr float ulp = is_float<T> ? 0.501 : 0.64;
-  static constexpr double worst = n == 0 ? 0x1.7444d17110543p+2 : -0x1.d649cb8d4f46p+2;
+  static constexpr float ulp = is_float<T> ? 0.501 : 0.75;
+  static constexpr double worst = n == 0 ? 0x1.77fe8203d00e4p+2 : 0x1.07bb27f23904ep+2;
   static constexpr int wide_registers = 2;
 
   QOR_INLINE static auto vector(auto x, auto& r) {

@@ -19,8 +19,8 @@ bool special_y(T x, T& r) {
 
 template <class T, int n>
 struct Y : ExtendedPrecision, Kernel<T, sizeof(T) == 4 ? 2 : 4> {
-  static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.7;
-  static constexpr double worst = n == 0 ? 0x1.165e9aeed221bp+2 : 0x1.0bd59c8d7763ep+1;
+  static constexpr float ulp = sizeof(T) == 4 ? 0.501 : 0.85;
+  static constexpr double worst = n == 0 ? 0x1.6c832fd77ac08p+4 : 0x1.20b1c695f1e38p+4;  // next to zeros
   static constexpr int wide_registers = 2;
 
   QOR_INLINE static auto unusual(auto x) { return outside(x, T(bessel_y_begin), T(bessel_far)); }

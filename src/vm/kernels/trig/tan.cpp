@@ -101,8 +101,8 @@ struct DoubleLarge : Tan<double> {
   }
 };
 struct DoubleLow : DoubleLarge {
-  static constexpr float ulp = 3.4f;
-  static constexpr double worst = 0x1.2b48665757c3fp+16;
+  static constexpr float ulp = 4;
+  static constexpr double worst = -0x1.dda8ab3b2d9p+3;
   static constexpr double half_pi[] = {0x1.921fb5444p0, 0x1.68c234c4cp-39, 0x1.98a2e03707345p-77};
   // quotient(r) ~ tan(r), |r| <= pi/4, relative error 2^-54
   QOR_INLINE static auto quotient(auto r) {
