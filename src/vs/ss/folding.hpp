@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <limits>
 
 #include "vs/ss/moments.hpp"
 #include "vs/ss/products.hpp"
@@ -144,14 +143,12 @@ class Folding {
     if (to.weight > 0) scale_averages(1 / to.weight);
   }
 
-  // Lets means begin at the first row of x, with 0 for a NaN. Powers of an observation's distance from 0 may leave the
-  // range.
+  // Lets means begin at the first row of x, but at 0 where that isn't finite: an infinity has no distance from another.
+  // Powers of an observation's distance from 0 may leave the range.
   void start_means(Moments<T>& to, const Registers<T>& x) const {
-    constexpr T most = std::numeric_limits<T>::max();
     for (int r = 0; r < data.registers(); ++r) {
-      const vm::Vec<T> row(vm::load(x.at(0, r)));
-      const vm::Vec<T> start = vm::min(vm::max(vm::zero_where(vm::unordered(row, row), row), -most), most);
-      vm::store(to.slot[mean] + r * lanes<T>, start.v[0]);
+      const vm::Vec<T> row(vm::load(x.at(0, r))), zero = row - row;
+      vm::store(to.slot[mean] + r * lanes<T>, vm::zero_where(vm::unordered(zero, zero), row).v[0]);
     }
   }
 

@@ -437,6 +437,22 @@ TEST(BasicHardData, AveragesOfHugeNumbers) {
   }
 }
 
+// And so are those of an infinity, wherever it stands.
+TYPED_TEST(Basic, AveragesOfInfinities) {
+  using T = TypeParam;
+  constexpr T infinity = std::numeric_limits<T>::infinity();
+  for (const int p : {1, 40}) {
+    for (const int at : {0, 5, 50}) {
+      std::vector<T> x = normal<T>(100 * p);
+      x[at * p] = -infinity;
+      Task<T> task(p, x);
+      ASSERT_EQ(task.basic_with_arrays(SSEstCentralMoment2, SSMethodOnePass), SSOk);
+      EXPECT_EQ(task[SSParMeans][0], -infinity) << p << " variables, at " << at;
+      EXPECT_EQ(task[SSParRawMoment2][0], infinity) << p << " variables, at " << at;
+    }
+  }
+}
+
 struct Estimate {
   std::uint64_t bit;
   SSParameter result, storage = SSParCount;
