@@ -252,22 +252,40 @@ TYPED_TEST(Robust, MeanAndCovarianceWithstandOutliers) {
   }
 }
 
-// Some variables are sums of others.
+// Some variables are sums of others, and two may nearly agree.
 TYPED_TEST(Robust, EstimatesDependentVariables) {
   using T = TypeParam;
   for (const int p : {5, 60}) {
-    const int n = 10 * p;
-    std::vector<T> x = cloud<T>(p, n, 10, 50, 0, 1);
-    for (int i = 0; i < n; ++i) {
-      for (int j = p - p / 5; j < p; ++j) x[i * p + j] = x[i * p + j - p / 5] + x[i * p];
+    for (const T apart : {T(1), sizeof(T) == 8 ? T(1e-6) : T(0.02)}) {
+      const int n = 10 * p;
+      std::vector<T> x = cloud<T>(p, n, 10, 50, 0, 1);
+      for (int i = 0; i < n; ++i) {
+        if (apart != 1) x[i * p + 1] = x[i * p] + apart * x[i * p + 1];
+        for (int j = p - p / 5; j < p; ++j) x[i * p + j] = x[i * p + j - p / 5] + x[i * p];
+      }
+      test::Task<T> task(p, x);
+      task[SSParRobustMean];
+      const std::vector<T>& cov = task.matrix(SSParRobustCov, SSParRobustCovStorage);
+      ASSERT_EQ(estimate<T>(task.get(), 0, SSMethodRobust, nullptr), SSOk) << p << " variables, " << apart;
+      EXPECT_NEAR(cov[0], 1, 0.5);
+      EXPECT_NEAR(cov[p - 1], 1.36 * cov[0], 0.5);
     }
-    test::Task<T> task(p, x);
-    task[SSParRobustMean];
-    const std::vector<T>& cov = task.matrix(SSParRobustCov, SSParRobustCovStorage);
-    ASSERT_EQ(estimate<T>(task.get(), 0, SSMethodRobust, nullptr), SSOk);
-    EXPECT_NEAR(cov[0], 1, 0.5);
-    EXPECT_NEAR(cov[p - 1], 1.36 * cov[0], 0.5);
   }
+}
+
+// Where two variables nearly agree, observations in which they don't are outliers.
+TYPED_TEST(Robust, FindsWhatBreaksAnAgreement) {
+  using T = TypeParam;
+  constexpr int p = 10, n = 300;
+  constexpr T apart = sizeof(T) == 8 ? T(1e-7) : T(0.003);
+  std::vector<T> x = cloud<T>(p, n, 0, 0, 0, 1);
+  for (int i = 0; i < n; ++i) x[i * p + 1] = x[i * p] + apart * (i % 50 ? x[i * p + 1] : T(30));
+  test::Task<T> task(p, x);
+  const std::vector<T>& weights = task.array(SSParOutlierWeights, n);
+  task.set_integers(SSParOutlierParamCount, {3});
+  task.array(SSParOutlierParams, 3) = {0, T(0.001), 0};
+  ASSERT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, nullptr), SSOk);
+  for (int i = 0; i < n; i += 50) EXPECT_EQ(weights[i], 0) << i;
 }
 
 TYPED_TEST(Robust, EstimateRefuses) {

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/buffer.hpp"
+#include "platform/linear_algebra.hpp"
 #include "platform/parallel.hpp"
 #include "vs/ss/scatter.hpp"
 
@@ -36,13 +37,23 @@ std::int32_t invert(std::int64_t p, T* a, const T* beside = nullptr) {
   };
   rescale();
   // Where variables depend on others, eigenvalues that should be 0 are as great as the rounding errors. The test would
-  // take them for spread, so it sees all of them less by that much.
-  T noise = 0;
-  for (std::int64_t j = 0; j < p; ++j) noise += 4 * std::numeric_limits<T>::epsilon() * a[j + j * p];
+  // take them for spread, so it sees all of them less by that much: 1.7 epsilon of the matrix's norm was the most.
+  T squares = 0;
+  for (std::int64_t k = 0; k < p * p; ++k) squares += a[k] * a[k];
+  const T noise = 2 * std::numeric_limits<T>::epsilon() * std::sqrt(squares);
   for (std::int64_t j = 0; j < p; ++j) diagonal[j] = std::exchange(a[j + j * p], a[j + j * p] - noise);
-  if (const std::int32_t status = test_rank(p, a)) return status;
-  for (std::int64_t j = 0; j < p; ++j) a[j + j * p] = diagonal[j] + (a[j + j * p] - (diagonal[j] - noise));
-  if (const std::int32_t status = invert_tested(p, a)) return status;
+  const std::int32_t status = test_rank(p, a);
+  if (status != SSOk && status != SSErrorNotDefinite) return status;
+  // It raises the diagonal by a hundredth of the least spread, and gives up where that is less than the errors.
+  for (std::int64_t j = 0; j < p; ++j) {
+    const T raised = status == SSOk ? a[j + j * p] - (diagonal[j] - noise) : 10 * noise;
+    a[j + j * p] = diagonal[j] + raised;
+  }
+  if (status != SSOk) {
+    if (linalg::potrf('L', p, a, p) != 0 || linalg::potri('L', p, a, p) != 0) return status;
+  } else if (const std::int32_t failure = invert_tested(p, a)) {
+    return failure;
+  }
   rescale();
   return SSOk;
 }
