@@ -176,7 +176,8 @@ class Folding {
     }
   }
 
-  // Adds weights and their squares to their sums: floats that add by the tile in double, four at a time.
+  // Adds weights and their squares to their sums: those that add by the tile in double, four at a time. That is
+  // quicker, and many equal weights lose digits in a single sum.
   void add_weights(const T* w, int count, Moments<T>& to) const {
     const auto add = [&](int i, auto weight, auto squares) {
       for (; i < count; ++i) {
@@ -186,20 +187,24 @@ class Folding {
       to.weight = T(weight);
       to.squares = T(squares);
     };
-    if constexpr (sizeof(T) == 4) {
-      if (order == Order::by_tile) {
-        vm::Vec<double, 2> sums(0.), squares(0.);
-        const int fours = count / 4 * 4;
-        for (int i = 0; i < fours; i += 4) {
-          const vm::Vec<float> four(vm::load(w + i));
-          sums += vm::widen(four);
-          squares += vm::widen(four * four);
-        }
-        const auto total = [](auto a) { return a.v[0][0] + a.v[0][1] + (a.v[1][0] + a.v[1][1]); };
-        return add(fours, to.weight + total(sums), to.squares + total(squares));
+    if (order != Order::by_tile) return add(0, to.weight, to.squares);
+    const auto widen = [](auto x) {
+      if constexpr (sizeof(T) == 4) {
+        return vm::widen(x);
+      } else {
+        return x;
       }
+    };
+    vm::Vec<double, 2> sums(0.), squares(0.);
+    const int fours = count / 4 * 4;
+    for (int i = 0; i < fours; i += 4) {
+      vm::Vec<T, 4 / lanes<T>> four;
+      vm::repeat<4 / lanes<T>>([&](auto v) { four.v[v] = vm::load(w + i + v * lanes<T>); });
+      sums += widen(four);
+      squares += widen(four * four);
     }
-    add(0, to.weight, to.squares);
+    const auto total = [](auto a) { return a.v[0][0] + a.v[0][1] + (a.v[1][0] + a.v[1][1]); };
+    add(fours, to.weight + total(sums), to.squares + total(squares));
   }
 
   Tile<T> read_tile(Scratch<T>& scratch, std::int64_t first, std::int64_t end, bool copied) const {

@@ -28,11 +28,14 @@ class Shapes {
   }
 
   // Takes that spread away, and what rounding did to the mean. About given means every spread counts. If these moments
-  // go on from earlier batches, the results of those are still in the task.
+  // go on from earlier batches, the results of those are still in the task. Weighted sums are left alone: they are made
+  // from the mean and the sum of the weights, and right because rounding did as much to both.
   void settle_constants(Moments<T>& m, bool resumed) const {
     if (!m.finds_means() || !(m.weight > 0)) return;
     const bool only_means = m.slots == only(mean) && !m.products && needed_[SSParMeans];
-    if (resumed && !only_means && !are_needed()) return;
+    const auto is_needed = [&](SSParameter result) { return needed_[result]; };
+    const bool weighted_sums = weights_ && std::any_of(sum_of + mean, sum_of + cent2, is_needed);
+    if ((weighted_sums || (resumed && !only_means)) && !are_needed()) return;
     for (std::int64_t j = 0; j < data_.p; ++j) {
       const T value = constant(j);
       if (!std::isfinite(value)) continue;

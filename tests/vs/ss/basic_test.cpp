@@ -883,6 +883,30 @@ TYPED_TEST(Basic, CovariancesOfConstants) {
   }
 }
 
+// Equal weights add up to a sum that rounding has moved one way. Sums of the observations don't follow it.
+TYPED_TEST(Basic, SumsWithEqualWeights) {
+  using T = TypeParam;
+  constexpr int n = 2000;
+  constexpr T weight = T(0.1);
+  for (const int p : {1, 2, 40}) {
+    std::vector<T> x = normal<T>(n * p, 1);
+    for (int i = 0; i < n; ++i) x[i * p] = 1;
+    Task<T> task(p, x, SSColumns, std::vector<T>(n, weight));
+    ASSERT_EQ(task.basic_with_arrays(SSEstSum | SSEstRawSum3, SSMethodOnePass), SSOk);
+    for (int j = 0; j < p; ++j) {
+      long double sum = 0, sum3 = 0;
+      for (int i = 0; i < n; ++i) {
+        const long double value = x[i * p + j];
+        sum += weight * value;
+        sum3 += weight * value * value * value;
+      }
+      const double tolerance = 30 * std::numeric_limits<T>::epsilon();
+      EXPECT_NEAR(task[SSParSums][j] / sum, 1, tolerance) << j << " of " << p;
+      EXPECT_NEAR(task[SSParRawSum3][j] / sum3, 1, tolerance) << j << " of " << p;
+    }
+  }
+}
+
 // Only the ratios of weights count, though powers of their sum leave the range of T.
 TYPED_TEST(Basic, WeightsHaveNoUnit) {
   using T = TypeParam;
