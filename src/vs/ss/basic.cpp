@@ -60,7 +60,7 @@ std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, 
     std::transform(weights, weights + n, scaled.get(), [&](T w) { return std::scalbn(w, -exponent); });
     return compute<T>(task, needed, method, threading, scaled.get(), std::scalbn(T(1), exponent));
   }
-  Shapes<T>(task, needed).settle_constants(all, batches.have_begun());
+  Shapes<T>(task, needed).settle_constants(all, batches.have_begun(), team.scratch());
 
   Results written = needed;
   batches.add_kept(written, kernel.slots);

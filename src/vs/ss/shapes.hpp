@@ -29,16 +29,18 @@ class Shapes {
 
   // Takes that spread away, and what rounding did to the mean. About given means every spread counts. If these moments
   // go on from earlier batches, the results of those are still in the task. Weighted sums are left alone: they are made
-  // from the mean and the sum of the weights, and right because rounding did as much to both.
-  void settle_constants(Moments<T>& m, bool resumed) const {
+  // from the mean and the sum of the weights, and right because rounding did as much to both. There is scratch for p
+  // numbers.
+  void settle_constants(Moments<T>& m, bool resumed, T* scratch) const {
     if (!m.finds_means() || !(m.weight > 0)) return;
     const bool only_means = m.slots == only(mean) && !m.products && needed_[SSParMeans];
     const auto is_needed = [&](SSParameter result) { return needed_[result]; };
     const bool weighted_sums = weights_ && std::any_of(sum_of + mean, sum_of + cent2, is_needed);
     if ((weighted_sums || (resumed && !only_means)) && !are_needed()) return;
+    find_constants(scratch);
     for (std::int64_t j = 0; j < data_.p; ++j) {
-      const T value = constant(j);
-      if (!std::isfinite(value)) continue;
+      const T value = scratch[j];
+      if (std::isnan(value)) continue;
       const bool as_before = !resumed || (task_.array<T>(SSParMeans)[j] == value && (only_means || !(variance(j) > 0)));
       if (as_before) m.set_constant(j, value);
     }
@@ -110,13 +112,37 @@ class Shapes {
     return needed_[SSParCor] || std::any_of(std::begin(shapes), std::end(shapes), needed);
   }
   bool counts(std::int64_t i) const { return !weights_ || weights_[i] != 0; }
+  // Whether variable j has this value in observations [first, end), but for those without weight.
+  bool stays(std::int64_t j, T value, std::int64_t first, std::int64_t end) const {
+    while (first < end && (data_(first, j) == value || !counts(first))) ++first;
+    return first == end;
+  }
   // What all observations of variable j are, but for those without weight; NaN if they differ.
   T constant(std::int64_t j) const {
     const T value = data_(first_, j);
-    if (data_(last_, j) != value) return std::numeric_limits<T>::quiet_NaN();  // as a rule
-    std::int64_t i = first_;
-    while (i < last_ && (data_(i, j) == value || !counts(i))) ++i;
-    return i == last_ ? value : std::numeric_limits<T>::quiet_NaN();
+    const bool same = data_(last_, j) == value && stays(j, value, first_, last_);
+    return same ? value : std::numeric_limits<T>::quiet_NaN();
+  }
+  // The same for all variables, but NaN also for 0, whose moments are exact anyway, and for infinities. It goes by
+  // tiles of observations, or a long table would be read from memory for each variable.
+  void find_constants(T* value) const {
+    constexpr std::int64_t tile = 64;
+    constexpr T none = std::numeric_limits<T>::quiet_NaN();
+    bool any = false;
+    for (std::int64_t j = 0; j < data_.p; ++j) {
+      const T first = data_(first_, j);
+      const bool may_stay = first != 0 && std::isfinite(first) && data_(last_, j) == first;  // rarely
+      value[j] = may_stay ? first : none;
+      any |= may_stay;
+    }
+    for (std::int64_t i = first_; any && i < last_; i += tile) {
+      any = false;
+      for (std::int64_t j = 0; j < data_.p; ++j) {
+        if (std::isnan(value[j])) continue;
+        if (!stays(j, value[j], i, std::min(i + tile, last_))) value[j] = none;
+        any |= !std::isnan(value[j]);
+      }
+    }
   }
   T variance(std::int64_t j) const {
     return needed_[SSParCor] ? correlation(task_, j, j) : task_.array<T>(SSParCentralMoment2)[j];
