@@ -2,6 +2,7 @@
 #pragma once
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
 
 #include "vs/ss/moments.hpp"
@@ -97,7 +98,8 @@ class Folding {
     found.weight = step.weight;
     found.squares = step.squares;
     if (found.has_infinite_means()) return false;
-    if (derives && !found.derive_averages()) read(all_powers, first, end);
+    const bool known = !derives || (found.derive_averages() && !mixes_infinities(found.slot[mean], first, end));
+    if (!known) read(all_powers, first, end);
     if (!found.products) return true;
     Folding products(*this);
     products.centre = found.slot[mean];
@@ -141,6 +143,17 @@ class Folding {
     }
     fold_tiles(scratch, to, first, end);
     if (to.weight > 0) scale_averages(1 / to.weight);
+  }
+
+  // Whether a mean is a NaN though no observation is. Infinities of both signs have averages of even powers.
+  bool mixes_infinities(const T* means, std::int64_t first, std::int64_t end) const {
+    for (std::int64_t j = 0; j < data.p; ++j) {
+      if (!std::isnan(means[j])) continue;
+      std::int64_t i = first;
+      while (i < end && !std::isnan(data(i, j))) ++i;
+      if (i == end) return true;
+    }
+    return false;
   }
 
   // Lets means begin at the first row of x, but at 0 where that isn't finite: an infinity has no distance from another.

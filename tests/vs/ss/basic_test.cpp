@@ -449,6 +449,11 @@ TYPED_TEST(Basic, AveragesOfInfinities) {
       ASSERT_EQ(task.basic_with_arrays(SSEstCentralMoment2, SSMethodOnePass), SSOk);
       EXPECT_EQ(task[SSParMeans][0], -infinity) << p << " variables, at " << at;
       EXPECT_EQ(task[SSParRawMoment2][0], infinity) << p << " variables, at " << at;
+      x[at * p + p] = infinity;
+      task.set(x);
+      ASSERT_EQ(task.basic_with_arrays(SSEstCentralMoment2, SSMethodOnePass), SSOk);
+      EXPECT_TRUE(std::isnan(task[SSParMeans][0]));
+      EXPECT_EQ(task[SSParRawMoment2][0], infinity) << p << " variables, at " << at;
     }
   }
 }
