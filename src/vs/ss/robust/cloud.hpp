@@ -49,7 +49,7 @@ std::int32_t invert(std::int64_t p, T* a, const T* beside = nullptr) {
     const T raised = status == SSOk ? a[j + j * p] - (diagonal[j] - noise) : 10 * noise;
     a[j + j * p] = diagonal[j] + raised;
   }
-  if (status != SSOk) {
+  if (status != SSOk) {  // so near to singular, determinants of two or three variables have no right digit
     if (linalg::potrf('L', p, a, p) != 0 || linalg::potri('L', p, a, p) != 0) return status;
   } else if (const std::int32_t failure = invert_tested(p, a)) {
     return failure;
