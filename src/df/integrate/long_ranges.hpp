@@ -38,17 +38,18 @@ class LongRanges {
     const std::int64_t first = range.first, last = range.last;
     if (first >= last) return integral.between(sum, first, range.from, range.to);
     // Equal steps are more exact than the points that they lead to, so a range that reaches an end of the partition
-    // takes the piece there as a whole one, unless it lies outside.
+    // takes the pieces there as whole ones, unless it lies outside. One that ends in the piece next to them doesn't:
+    // the rounding of the point between cancels.
     const Points<T>& x = integrals_.points();
     const std::int64_t lowest = integrals_.first_piece(), highest = lowest + x.nx - 2;
-    const bool steps = integrals_.on_equal_steps();
-    sum = steps && range.from == x.first() ? integral.run(sum, std::max(first, lowest), first)
-                                           : integral.between(sum, first, range.from, integral.end(first));
+    const bool from_end = range.from == x.first(), to_end = range.to == x.last();
+    const bool steps = integrals_.on_equal_steps() && (last - first > 1 || (from_end && to_end));
+    sum = steps && from_end ? integral.run(sum, lowest, first)
+                            : integral.between(sum, first, range.from, integral.end(first));
     const std::int64_t begin = (first + block) / block, end = last / block;  // the whole blocks between
     sum = begin < end && last - first >= most_in_a_row ? T(run(integral, function, sum, first + 1, last, begin, end))
                                                        : integral.run(sum, first + 1, last - 1);
-    return steps && range.to == x.last() ? integral.run(sum, last, std::min(last, highest))
-                                         : integral.upper(sum, last, range.to);
+    return steps && to_end ? integral.run(sum, last, highest) : integral.upper(sum, last, range.to);
   }
 
  private:

@@ -281,6 +281,11 @@ TYPED_TEST(Integration, KeepsTheDigitsFromEndToEnd) {
       EXPECT_NEAR(call.r[0], expected, 8 * std::numeric_limits<T>::epsilon() * expected)
           << order << ' ' << type << ' ' << by_caller;
     }
+    // Where a range leads from the last piece into the one before it, the rounding of the point between cancels.
+    Call<T> call = {.left = {T(1001.25)}, .right = {ends[1]}};
+    ASSERT_EQ(call.run(task), DfOk);
+    const T expected = ends[1] - T(1001.25);
+    EXPECT_NEAR(call.r[0], expected, 8 * std::numeric_limits<T>::epsilon() * expected) << order << ' ' << type;
   }
 }
 
