@@ -27,7 +27,9 @@ void johnk(StreamState& stream, std::int32_t n, T* r, T p, T q) {
         result = x[2 * i] / sum;
         // A power may be too small for a T where the quotient isn't.
         if (x[2 * i] < std::numeric_limits<T>::min()) {
-          result = T(1 / (1 + exp<HA>((log_u[2 * i + 1] - log_u[2 * i] * (double(q) / p)) / q)));
+          const double log_odds = (log_u[2 * i + 1] - log_u[2 * i] * (double(q) / p)) / q;  // of 1 - x
+          // Where the exponential would leave the range, x is 0 or 1, and reporting that takes twice as long.
+          result = std::abs(log_odds) > 710 ? T(log_odds < 0) : T(1 / (1 + exp<HA>(log_odds)));
         }
         return sum <= 1;
       });
