@@ -288,6 +288,25 @@ TYPED_TEST(Robust, FindsWhatBreaksAnAgreement) {
   for (int i = 0; i < n; i += 50) EXPECT_EQ(weights[i], 0) << i;
 }
 
+// Three may agree within one part in a hundred of floats. Their determinant has no right digit.
+TYPED_TEST(Robust, ThreeVariablesMayAgree) {
+  using T = TypeParam;
+  constexpr int p = 3, n = 300;
+  constexpr T apart = sizeof(T) == 8 ? T(1e-6) : T(0.01);
+  std::vector<T> x = cloud<T>(p + 1, n, 0, 0, 0, 1), close(n * p);
+  for (int i = 0; i < n; ++i) {
+    for (int j = 0; j < p; ++j) close[i * p + j] = x[i * (p + 1) + p] + apart * (i % 50 || j ? x[i * (p + 1) + j] : 30);
+  }
+  test::Task<T> task(p, close);
+  const std::vector<T>& weights = task.array(SSParOutlierWeights, n);
+  ASSERT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, nullptr), SSOk);
+  for (int i = 0; i < n; i += 50) EXPECT_EQ(weights[i], 0) << i;
+  task[SSParRobustMean];
+  const std::vector<T>& cov = task.matrix(SSParRobustCov, SSParRobustCovStorage);
+  ASSERT_EQ(estimate<T>(task.get(), 0, SSMethodRobust, nullptr), SSOk);
+  EXPECT_NEAR(cov[0], 1, 0.5);
+}
+
 TYPED_TEST(Robust, EstimateRefuses) {
   using T = TypeParam;
   test::Task<T> few(2, std::vector<T>(8));

@@ -1,10 +1,8 @@
 // Observations as a cloud around a centre: how they scatter, and their Mahalanobis distances from the centre.
 #pragma once
-#include <qor/random.h>
-
+#include <algorithm>
 #include <cmath>
 #include <limits>
-#include <utility>
 
 #include "platform/buffer.hpp"
 #include "platform/linear_algebra.hpp"
@@ -13,19 +11,14 @@
 
 namespace qor::vs::ss {
 
-inline std::int32_t test_rank(std::int64_t p, double* a) { return __kaddTestCovRank(p, a); }
-inline std::int32_t test_rank(std::int64_t p, float* a) { return __kadsTestCovRank(p, a); }
-inline std::int32_t invert_tested(std::int64_t p, double* a) { return __kaddInvCov(p, a); }
-inline std::int32_t invert_tested(std::int64_t p, float* a) { return __kadsInvCov(p, a); }
-
 // Replaces a covariance matrix by its inverse, of which the lower triangle counts; one that is nearly singular is
 // raised on its diagonal before. That is decided with variances between 1 and 4, so that the units of the data don't
 // matter: the variables are scaled by powers of two, which changes no digits. One without variance has the unit that
 // the variances beside the matrix say, if there are any.
 template <class T>
 std::int32_t invert(std::int64_t p, T* a, const T* beside = nullptr) {
-  const Buffer<T> scale({p}), diagonal({p});
-  if (!scale || !diagonal) return SSErrorMemory;
+  const Buffer<T> scale({p}), eigenvalues({p}), copy({p, p}), work({3, p});
+  if (!scale || !eigenvalues || !copy || !work) return SSErrorMemory;
   for (std::int64_t j = 0; j < p; ++j) {
     const T own = a[j + j * p], variance = own == 0 && beside ? beside[j] : own;
     scale[j] = std::isfinite(variance) && variance > 0 ? std::ldexp(T(1), -(std::ilogb(variance) >> 1)) : T(1);
@@ -36,24 +29,23 @@ std::int32_t invert(std::int64_t p, T* a, const T* beside = nullptr) {
     }
   };
   rescale();
-  // Where variables depend on others, eigenvalues that should be 0 are as great as the rounding errors. The test would
-  // take them for spread, so it sees all of them less by that much: 1.7 epsilon of the matrix's norm was the most.
+  std::copy_n(a, p * p, copy.get());
+  T *const least = eigenvalues.get(), *const end = least + p;
+  if (linalg::syev('N', 'U', p, copy.get(), p, least, work.get(), 3 * p) != 0) return SSErrorRankEigenvalues;
+  // Where variables depend on others, rounding makes up to three times this of eigenvalues that should be 0.
   T squares = 0;
   for (std::int64_t k = 0; k < p * p; ++k) squares += a[k] * a[k];
-  const T noise = 2 * std::numeric_limits<T>::epsilon() * std::sqrt(squares);
-  for (std::int64_t j = 0; j < p; ++j) diagonal[j] = std::exchange(a[j + j * p], a[j + j * p] - noise);
-  const std::int32_t status = test_rank(p, a);
-  if (status != SSOk && status != SSErrorNotDefinite) return status;
-  // It raises the diagonal by a hundredth of the least spread, and gives up where that is less than the errors.
-  for (std::int64_t j = 0; j < p; ++j) {
-    const T raised = status == SSOk ? a[j + j * p] - (diagonal[j] - noise) : 10 * noise;
-    a[j + j * p] = diagonal[j] + raised;
+  const T noise = std::numeric_limits<T>::epsilon() * std::sqrt(squares);
+  if (!(*least > 3 * noise)) {
+    const T* const spread = std::find_if(least, end, [&](T value) { return value > noise; });
+    if (spread == end) return SSErrorNotDefinite;
+    // A hundredth of the least spread, and more than rounding took.
+    const T raise = std::max(T(0.01) * *spread, 6 * noise);
+    for (std::int64_t j = 0; j < p; ++j) a[j + j * p] += raise;
   }
-  if (status != SSOk) {  // so near to singular, determinants of two or three variables have no right digit
-    if (linalg::potrf('L', p, a, p) != 0 || linalg::potri('L', p, a, p) != 0) return status;
-  } else if (const std::int32_t failure = invert_tested(p, a)) {
-    return failure;
-  }
+  // Few variables too: the determinant of three that nearly agree has no right digit.
+  if (linalg::potrf('L', p, a, p) != 0) return SSErrorCovFactor;
+  if (linalg::potri('L', p, a, p) != 0) return SSErrorCovInverse;
   rescale();
   return SSOk;
 }

@@ -1,6 +1,8 @@
 // Outlier detection: a small subset near the centre of the data grows, pass by pass, to all observations that are not
 // far from it. The method is that of Nedret Billor, Ali Hadi and Paul Velleman ("BACON: blocked adaptive
 // computationally efficient outlier nominators", 2000).
+#include <qor/random.h>
+
 #include "vs/ss/checks.hpp"
 #include "vs/ss/order/quantile.hpp"
 #include "vs/ss/order/weighted_quantile.hpp"
