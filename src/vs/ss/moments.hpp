@@ -51,13 +51,14 @@ struct Moments {
     if (products) std::fill_n(products, leading * p, T(0));
   }
 
-  // The moments of variable j if all its observations have the same value.
+  // The moments of variable j if all its observations have the same value. About given means its spread stays as it is.
   void set_constant(std::int64_t j, T value) {
     T power = 1;
     for (int k = mean; k <= raw4; ++k) {
       power *= value;
       if (has(k)) slot[k][j] = power;
     }
+    if (!finds_means()) return;
     for (int k = cent2; k <= cent4; ++k) {
       if (has(k)) slot[k][j] = 0;
     }

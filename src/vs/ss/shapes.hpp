@@ -27,12 +27,11 @@ class Shapes {
     while (first_ < last_ && !counts(last_)) --last_;
   }
 
-  // Takes that spread away, and what rounding did to the mean. About given means every spread counts. If these moments
-  // go on from earlier batches, the results of those are still in the task. Weighted sums are left alone: they are made
-  // from the mean and the sum of the weights, and right because rounding did as much to both. There is scratch for p
-  // numbers.
+  // Takes that spread away, and what rounding did to the averages. If these moments go on from earlier batches, the
+  // results of those are still in the task. Weighted sums are left alone: they are made from the mean and the sum of
+  // the weights, and right because rounding did as much to both. There is scratch for p numbers.
   void settle_constants(Moments<T>& m, bool resumed, T* scratch) const {
-    if (!m.finds_means() || !(m.weight > 0)) return;
+    if (!(m.weight > 0) || (resumed && !m.finds_means())) return;
     const bool only_means = m.slots == only(mean) && !m.products && needed_[SSParMeans];
     const auto is_needed = [&](SSParameter result) { return needed_[result]; };
     const bool weighted_sums = weights_ && std::any_of(sum_of + mean, sum_of + cent2, is_needed);

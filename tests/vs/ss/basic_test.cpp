@@ -849,6 +849,9 @@ TYPED_TEST(Basic, ConstantsHaveNoShape) {
           EXPECT_TRUE(std::isnan(task[SSParKurtosis][j])) << task[SSParKurtosis][j];
           for (int k = 0; k < p; ++k) EXPECT_TRUE(k == j || std::isnan(cor[j * p + k])) << cor[j * p + k];
         }
+        if (batches == 1) {
+          EXPECT_EQ(task[SSParRawMoment2][0], T(0.1) * T(0.1));
+        }
         if (method != SSMethodFast) {
           EXPECT_TRUE(std::isfinite(task[SSParKurtosis][2]) && std::isfinite(cor[2 * p + 3]));
         }
