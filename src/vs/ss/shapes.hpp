@@ -32,11 +32,11 @@ class Shapes {
   // the weights, and right because rounding did as much to both. There is scratch for p numbers.
   void settle_constants(Moments<T>& m, bool resumed, T* scratch) const {
     if (!(m.weight > 0) || (resumed && !m.finds_means())) return;
-    const bool only_means = m.slots == only(mean) && !m.products && needed_[SSParMeans];
+    const bool only_means = m.slots == only(mean) && !m.products;
     const auto is_needed = [&](SSParameter result) { return needed_[result]; };
     const bool weighted_sums = weights_ && std::any_of(sum_of + mean, sum_of + cent2, is_needed);
-    if ((weighted_sums || (resumed && !only_means)) && !are_needed()) return;
-    find_constants(scratch);
+    if ((weighted_sums || (resumed && !(only_means && needed_[SSParMeans]))) && !are_needed()) return;
+    find_constants(scratch, only_means ? m.slot[mean] : nullptr);
     for (std::int64_t j = 0; j < data_.p; ++j) {
       const T value = scratch[j];
       if (std::isnan(value)) continue;
@@ -122,15 +122,16 @@ class Shapes {
     const bool same = data_(last_, j) == value && stays(j, value, first_, last_);
     return same ? value : std::numeric_limits<T>::quiet_NaN();
   }
-  // The same for all variables, but NaN also for 0, whose moments are exact anyway, and for infinities. It goes by
-  // tiles of observations, or a long table would be read from memory for each variable.
-  void find_constants(T* value) const {
+  // The same for all variables, but NaN also for infinities, and for what is exact anyway: the moments of 0, and these
+  // means if they agree. It goes by tiles of observations, or a long table would be read from memory for each variable.
+  void find_constants(T* value, const T* means) const {
     constexpr std::int64_t tile = 64;
     constexpr T none = std::numeric_limits<T>::quiet_NaN();
     bool any = false;
     for (std::int64_t j = 0; j < data_.p; ++j) {
       const T first = data_(first_, j);
-      const bool may_stay = first != 0 && std::isfinite(first) && data_(last_, j) == first;  // rarely
+      const bool is_exact = first == 0 || (means && means[j] == first);
+      const bool may_stay = !is_exact && std::isfinite(first) && data_(last_, j) == first;  // rarely
       value[j] = may_stay ? first : none;
       any |= may_stay;
     }
