@@ -35,7 +35,9 @@ class Shapes {
     const bool only_means = m.slots == only(mean) && !m.products;
     const auto is_needed = [&](SSParameter result) { return needed_[result]; };
     const bool weighted_sums = weights_ && std::any_of(sum_of + mean, sum_of + cent2, is_needed);
-    if ((weighted_sums || (resumed && !(only_means && needed_[SSParMeans]))) && !are_needed()) return;
+    // Earlier batches tell by their means alone, or by the variances behind a shape, whether a variable has stayed.
+    const bool is_known = !resumed || (only_means && needed_[SSParMeans]);
+    if ((weighted_sums || !is_known) && !are_needed()) return;
     find_constants(scratch, only_means ? m.slot[mean] : nullptr);
     for (std::int64_t j = 0; j < data_.p; ++j) {
       const T value = scratch[j];
