@@ -3,8 +3,8 @@
 // estimates.cpp says which results are needed, and moments.cpp has the formulas that gather them. team.hpp shares the
 // observations out to threads and merges what comes of it. Each thread takes its share by worker.hpp, which cuts long
 // ones into parts, and folding.hpp hands these to the formulas, tile by tile. basic_results.hpp turns moments into
-// results, and back for the next batch, whose memory of the last one is batches.hpp. Shapes that the unit of the data
-// has spoilt are computed again by shapes.hpp.
+// results, and back for the next batch, whose memory of the last one is batches.hpp. Variables that don't vary get
+// their moments from constants.hpp. Shapes that the unit of the data has spoilt are computed again by shapes.hpp.
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -60,7 +60,7 @@ std::int32_t compute(SSTask& task, const Results& needed, std::uint64_t method, 
     std::transform(weights, weights + n, scaled.get(), [&](T w) { return std::scalbn(w, -exponent); });
     return compute<T>(task, needed, method, threading, scaled.get(), std::scalbn(T(1), exponent));
   }
-  Shapes<T>(task, needed).settle_constants(all, batches.have_begun(), team.scratch());
+  Constants<T>(task).settle(all, needed, batches.have_begun(), team.scratch());
 
   Results written = needed;
   batches.add_kept(written, kernel.slots);

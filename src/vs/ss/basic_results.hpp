@@ -40,6 +40,12 @@ void for_selected(const SSTask& task, SSParameter result, auto f) {
   }
 }
 
+// An element of the correlation matrix that the task holds, whose diagonal has the variances.
+template <class T>
+T stored_correlation(const SSTask& task, std::int64_t a, std::int64_t b) {
+  return task.array<T>(SSParCor)[Symmetric(task.integer(SSParCorStorage), task.integer(SSParDimension)).at(a, b)];
+}
+
 // Correlation, covariance and cross-products from the products in m. There is scratch for p numbers.
 template <class T>
 void write_matrices(const SSTask& task, const Results& needed, const Moments<T>& m, T* scratch) {

@@ -1,8 +1,10 @@
 // Which results a Basic computation must produce for the estimates asked for. A new estimate has its bit in the public
 // header, its result in summary_statistics_parameters.def, a row in estimates.cpp and its formula in basic_results.hpp.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <cstdint>
+#include <iterator>
 
 #include "vs/ss/checks.hpp"
 
@@ -21,6 +23,12 @@ inline constexpr struct {
 } shapes[] = {{SSEstKurtosis, SSParKurtosis, SSEstCentralMoment2 | SSEstCentralMoment4, 4},
               {SSEstSkewness, SSParSkewness, SSEstCentralMoment2 | SSEstCentralMoment3, 3},
               {SSEstVariation, SSParVariation, SSEstCentralMoment2, 2}};
+
+// Correlation is one of them, in a matrix.
+inline bool needs_shapes(const Results& needed) {
+  return needed[SSParCor] ||
+         std::any_of(std::begin(shapes), std::end(shapes), [&](const auto& shape) { return needed[shape.result]; });
+}
 
 enum class MethodKind {
   by_deviations,  // from running or given means

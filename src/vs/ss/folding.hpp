@@ -98,8 +98,8 @@ class Folding {
     found.weight = step.weight;
     found.squares = step.squares;
     if (found.has_infinite_means()) return false;
-    const bool known = !derives || (found.derive_averages() && !mixes_infinities(found.slot[mean], first, end));
-    if (!known) read(all_powers, first, end);
+    if (derives) found.derive_averages();
+    if (derives && hides_average(found, first, end)) read(all_powers, first, end);
     if (!found.products) return true;
     Folding products(*this);
     products.centre = found.slot[mean];
@@ -145,10 +145,11 @@ class Folding {
     if (to.weight > 0) scale_averages(1 / to.weight);
   }
 
-  // Whether a mean is a NaN though no observation is. Infinities of both signs have averages of even powers.
-  bool mixes_infinities(const T* means, std::int64_t first, std::int64_t end) const {
+  // Whether infinite terms of both signs hide a derived average: it is a NaN though no observation is.
+  bool hides_average(const Moments<T>& found, std::int64_t first, std::int64_t end) const {
+    const T* const highest = found.slot[found.has(raw4) ? raw4 : raw2];
     for (std::int64_t j = 0; j < data.p; ++j) {
-      if (!std::isnan(means[j])) continue;
+      if (!std::isnan(highest[j])) continue;
       std::int64_t i = first;
       while (i < end && !std::isnan(data(i, j))) ++i;
       if (i == end) return true;
@@ -201,20 +202,13 @@ class Folding {
       to.squares = T(squares);
     };
     if (order != Order::by_tile) return add(0, to.weight, to.squares);
-    const auto widen = [](auto x) {
-      if constexpr (sizeof(T) == 4) {
-        return vm::widen(x);
-      } else {
-        return x;
-      }
-    };
     vm::Vec<double, 2> sums(0.), squares(0.);
     const int fours = count / 4 * 4;
     for (int i = 0; i < fours; i += 4) {
       vm::Vec<T, 4 / lanes<T>> four;
       vm::repeat<4 / lanes<T>>([&](auto v) { four.v[v] = vm::load(w + i + v * lanes<T>); });
-      sums += widen(four);
-      squares += widen(four * four);
+      sums += vm::as_doubles(four);
+      squares += vm::as_doubles(four * four);
     }
     const auto total = [](auto a) { return a.v[0][0] + a.v[0][1] + (a.v[1][0] + a.v[1][1]); };
     add(fours, to.weight + total(sums), to.squares + total(squares));

@@ -72,24 +72,20 @@ struct Moments {
   }
 
   // Finds the averages of x^2 to x^4 from the central sums. Those were taken about rounded means, and what rounding
-  // took from each stands in the slot of x^2: by that the third and fourth sums are moved. False if infinite terms of
-  // both signs hide an average.
-  bool derive_averages() {
+  // took from each stands in the slot of x^2: by that the third and fourth sums are moved.
+  void derive_averages() {
     const T r = 1 / weight;
-    bool known = true;
     for (std::int64_t j = 0; j < p; ++j) {
       const T m = slot[mean][j], rest = slot[raw2][j], c2 = slot[cent2][j] * r;
-      T highest = slot[raw2][j] = m * m + (2 * m * rest + c2);
+      slot[raw2][j] = m * m + (2 * m * rest + c2);
       if (has(raw4)) {
         const T c3 = slot[cent3][j] * r, c4 = slot[cent4][j] * r;
         slot[raw3][j] = m * (m * m + 3 * (m * rest + c2)) + c3;
-        highest = slot[raw4][j] = m * (m * (m * m + (4 * m * rest + 6 * c2)) + 4 * c3) + c4;
+        slot[raw4][j] = m * (m * (m * m + (4 * m * rest + 6 * c2)) + 4 * c3) + c4;
         slot[cent4][j] -= 4 * rest * slot[cent3][j];
         slot[cent3][j] -= 3 * rest * slot[cent2][j];
       }
-      known &= !std::isnan(highest) || std::isnan(m);
     }
-    return known;
   }
 
   template <class U>
