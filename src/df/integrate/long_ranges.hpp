@@ -12,7 +12,8 @@ namespace qor::df {
 template <class T>
 class LongRanges {
  public:
-  explicit LongRanges(const Integrals<T>& integrals) : integrals_(integrals) {}
+  explicit LongRanges(const Integrals<T>& integrals)
+      : integrals_(integrals), equal_steps_(integrals.on_equal_steps()) {}
 
   // Stores the sums once the pairs have gone over as many pieces as there are: from then on they are worth it. Without
   // memory the call is only slower.
@@ -37,25 +38,33 @@ class LongRanges {
   [[gnu::always_inline]] T integrate(const auto& integral, std::int64_t function, T sum, const Range<T>& range) const {
     const std::int64_t first = range.first, last = range.last;
     if (first >= last) return integral.between(sum, first, range.from, range.to);
-    // Equal steps are more exact than the points that they lead to, so a range that reaches an end of the partition
-    // takes the pieces there as whole ones, unless it lies outside. One that ends in the piece next to them doesn't:
-    // the rounding of the point between cancels.
-    const Points<T>& x = integrals_.points();
-    const std::int64_t lowest = integrals_.first_piece(), highest = lowest + x.nx - 2;
-    const bool from_end = range.from == x.first(), to_end = range.to == x.last();
-    const bool steps = integrals_.on_equal_steps() && (last - first > 1 || (from_end && to_end));
-    sum = steps && from_end ? integral.run(sum, lowest, first)
-                            : integral.between(sum, first, range.from, integral.end(first));
+    const auto [from_end, to_end] = whole_ends(range);
+    const std::int64_t lowest = integrals_.first_piece(), highest = lowest + integrals_.points().nx - 2;
+    sum = from_end ? integral.run(sum, lowest, first) : integral.between(sum, first, range.from, integral.end(first));
     const std::int64_t begin = (first + block) / block, end = last / block;  // the whole blocks between
     sum = begin < end && last - first >= most_in_a_row ? T(run(integral, function, sum, first + 1, last, begin, end))
                                                        : integral.run(sum, first + 1, last - 1);
-    return steps && to_end ? integral.run(sum, last, highest) : integral.upper(sum, last, range.to);
+    return to_end ? integral.run(sum, last, highest) : integral.upper(sum, last, range.to);
   }
 
  private:
   static constexpr std::int64_t block = 64;
   // So many pieces are added one after the other in the precision of T, whose digits are enough for them.
   static constexpr std::int64_t most_in_a_row = std::is_same_v<T, double> ? block : 4096;
+
+  // Equal steps are more exact than the points that they lead to, so a range that reaches an end of the partition takes
+  // the pieces there as whole ones. One that ends in the piece next to them doesn't: the rounding of the point between
+  // cancels.
+  struct Ends {
+    bool from, to;
+  };
+  [[gnu::always_inline]] Ends whole_ends(const Range<T>& range) const {
+    if (!equal_steps_) return {false, false};
+    const bool from = range.from == integrals_.points().first(), to = range.to == integrals_.points().last();
+    const bool in_neighbours = range.last - range.first == 1;
+    return in_neighbours && !(from && to) ? Ends{false, false} : Ends{from, to};
+  }
+
   std::int64_t blocks() const { return (integrals_.points().nx - 1) / block; }
 
   // The pieces from i to before `stop`, those from block b to before `end` in whole blocks.
@@ -81,6 +90,7 @@ class LongRanges {
   }
 
   const Integrals<T>& integrals_;
+  const bool equal_steps_;
   mutable std::atomic<std::int64_t> gone_over_ = 0;
   mutable std::atomic<bool> storing_ = false;
   mutable Buffer<double> store_;  // for each function the small blocks' sums and the large ones'
