@@ -315,7 +315,7 @@ int32_t _kadsSSMahDistance(SSTask* task, uint64_t estimates, uint64_t method, co
      Parameters: most rounds of the search (0: 50); rounds of drawing for each imputation, L (0: 30); the change that
                  ends the search, with variances as 1 (0: 0.001); imputations, m; missing values, k
      A: where the search begins. B: a prior: means, the observations that they are worth, degrees of freedom, scale.
-        A scale of zeros, or no prior, gives each variable the spread of one observation.
+        A scale of zeros, or no prior, gives each variable the spread of one observation around what the others say.
      C: receives the m * k values drawn. D: receives the m * L estimates. Only C or D must be given.
    An estimate is the p means and the upper triangle of the covariance, row by row. Method SSMethodMissing. */
 int32_t _kaddSSMissingValues(SSTask* task, uint64_t estimates, uint64_t method);

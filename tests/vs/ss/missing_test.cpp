@@ -327,6 +327,60 @@ TYPED_TEST(Imputation, KeepsVariablesApart) {
   EXPECT_GT(1 / (covariance[0] * variance), 0.5);  // the part that the others don't explain
 }
 
+// What fills the gaps of a series scatters around the other one as its own values do, and a copy is filled up exactly.
+TYPED_TEST(Imputation, FollowsSeriesThatNearlyAgree) {
+  using T = TypeParam;
+  constexpr int n = 200, gaps = n / 5;
+  for (const double apart : {1e-2, 1e-3, 0.}) {
+    std::mt19937 random(7);
+    std::normal_distribution<double> normal;
+    std::vector<T> x(2 * n);
+    for (int i = 0; i < n; ++i) {
+      x[2 * i] = T(normal(random));
+      x[2 * i + 1] = i % 5 == 0 ? gap<T>() : T(x[2 * i] + apart * normal(random));
+    }
+    test::Task<T> task(2, x);
+    task.set_integers(SSParMvParamCount, {5});
+    task.set_integers(SSParMvCountC, {gaps});
+    task.array(SSParMvParams, 5) = {0, 0, 0, 1, gaps};
+    const std::vector<T>& drawn = task.array(SSParMvArrayC, gaps);
+    ASSERT_EQ(impute<T>(task.get(), 0, SSMethodMissing), SSOk);
+    double squares = 0;
+    for (int k = 0; k < gaps; ++k) squares += std::pow(double(drawn[k]) - double(x[10 * k]), 2);
+    EXPECT_NEAR(std::sqrt(squares / gaps), apart, apart / 3 + 1e-5);
+  }
+}
+
+// So few observations seem to determine each variable, but the draws know better: most hidden values lie among them.
+TYPED_TEST(Imputation, DoubtsWhatFewObservationsSay) {
+  using T = TypeParam;
+  constexpr int p = 10, n = 50, imputations = 19;
+  std::mt19937 random(8);
+  std::normal_distribution<double> normal;
+  std::vector<T> x(p * n), hidden;
+  for (int i = 0; i < n; ++i) {
+    const double common = normal(random);
+    for (int j = 0; j < p; ++j) {
+      T& value = x[i * p + j] = T(common + 0.3 * normal(random));
+      if (random() % 10 < 3) hidden.push_back(std::exchange(value, gap<T>()));
+    }
+  }
+  const int gaps = int(hidden.size());
+  test::Task<T> task(p, x);
+  task.set_integers(SSParMvParamCount, {5});
+  task.set_integers(SSParMvCountC, {imputations * gaps});
+  task.array(SSParMvParams, 5) = {0, 0, 0, imputations, T(gaps)};
+  const std::vector<T>& drawn = task.array(SSParMvArrayC, imputations * gaps);
+  ASSERT_EQ(impute<T>(task.get(), 0, SSMethodMissing), SSOk);
+  int among = 0;
+  for (int k = 0; k < gaps; ++k) {
+    int below = 0;
+    for (int m = 0; m < imputations; ++m) below += drawn[m * gaps + k] < hidden[k];
+    among += below > 0 && below < imputations;
+  }
+  EXPECT_GT(among, 0.8 * gaps);  // 90 % if the parameters were known
+}
+
 // The search ends after so many rounds, or when nothing changes by the accuracy any more.
 TYPED_TEST(Imputation, SearchesAsLongAsAskedFor) {
   using T = TypeParam;

@@ -4,7 +4,7 @@
 #include <bit>
 #include <optional>
 
-#include "vs/ss/missing/normal_model.hpp"
+#include "vs/ss/missing/default_scale.hpp"
 #include "vs/ss/order/variables.hpp"
 
 namespace qor::vs::ss {
@@ -193,7 +193,8 @@ std::int32_t missing_values(SSTask* task, std::uint64_t method) {
     for (std::int64_t j = 0; j < p; ++j) next += is_gap(i, j);
   }
 
-  model.read([&](std::int64_t i, std::int64_t j) { return double(request->at(i, j)); });
+  const auto x = [&](std::int64_t i, std::int64_t j) { return double(request->at(i, j)); };
+  model.read(x);
   if (const Estimate<T> start{task->array<T>(SSParMvArrayA), p}; start.first) {
     model.set_parameters([&](std::int64_t a) { return double(start.mean(a)); },
                          [&](std::int64_t a, std::int64_t b) { return double(start.covariance(a, b)); });
@@ -202,6 +203,8 @@ std::int32_t missing_values(SSTask* task, std::uint64_t method) {
 
   Prior prior = read_prior<T>(*task, p, prior_memory.get());
   model.scale_prior(prior);
+  const bool has_scale = std::any_of(prior.scale, prior.scale + p * p, [](double element) { return element != 0; });
+  if (!has_scale && !add_default_scale(p, n, x, is_gap, model, prior)) return SSErrorMemory;
   return draw(*request, patterns, offsets.get(), prior, model, normals);
 }
 

@@ -25,13 +25,17 @@ struct Prior {
 
 class NormalModel {
  public:
+  // The part of each variance that other variables never explain. Where variables depend on others, rounding errors
+  // would else grow from round to round.
+  static constexpr double least_part = 1e-10;
+
   NormalModel(std::int64_t p, std::int64_t n, const Patterns& patterns)
       : p_(p),
         n_(n),
         patterns_(patterns),
         z_({n, p}),
         centre_({2, p}),
-        matrices_({4, p + 1, p + 1}),
+        matrices_({5, p + 1, p + 1}),
         work_({4, p, p}),
         vectors_({4, p}),
         lists_({2, p}),
@@ -120,6 +124,7 @@ class NormalModel {
         for (std::int64_t b = 0; b <= a; ++b) theta_(a, b) = theta_(b, a) = sums_(a, b) / double(n_);
       }
       theta_.sweep(0, false);
+      for (std::int64_t a = 1; a <= p_; ++a) theta_(a, a) *= 1 + least_part;
       double change = 0;
       for (std::int64_t k = 1; k < elements; ++k) change = std::max(change, std::abs((&theta_(0, 0))[k] - before[k]));
       if (change < accuracy || round == most_rounds) return round;
@@ -213,10 +218,39 @@ class NormalModel {
     for (std::int64_t a = 0; a < p_; ++a) {
       for (std::int64_t b = 0; b < p_; ++b) prior.scale[a + b * p_] = scaled(scaled(prior.scale[a + b * p_], a), b);
     }
-    // Without a scale, draws for data that are full of gaps would drift to a singular covariance. So each variable that
-    // varies gets the spread of one observation.
-    if (std::any_of(prior.scale, prior.scale + p_ * p_, [](double element) { return element != 0; })) return;
-    for (std::int64_t a = 0; a < p_; ++a) prior.scale[a + a * p_] = centre_[p_ + a] != 0;
+  }
+
+  // The variance of each variable around what the others say of it. The search may have ended before it knew how
+  // closely they agree, so it goes on for up to so many rounds, but the parameters stay as they are.
+  void find_unexplained(std::int64_t rounds, double* variance) {
+    const std::int64_t elements = theta_.size() * theta_.size();
+    double* const found = matrices_.get() + 4 * elements;
+    std::copy_n(&theta_(0, 0), elements, found);
+    maximise(rounds, least_part);
+    theta_.sweep_to([](std::int64_t) { return true; });
+    for (std::int64_t j = 0; j < p_; ++j) variance[j] = theta_(j + 1, j + 1) < 0 ? -1 / theta_(j + 1, j + 1) : 0;
+    std::copy_n(found, elements, &theta_(0, 0));
+  }
+
+  // Calls f(j, square) for the values x(i, j) of other observations: how far they lie from what the rest of observation
+  // i says, with what the parameters expect as 1.
+  template <class X, class F>
+  void compare(const Patterns& patterns, X x, F f) {
+    double* const row = vectors_.get();
+    for (std::int64_t k = 0; k < patterns.count; ++k) {
+      theta_.sweep_to([&](std::int64_t j) { return !patterns.missing(k, j); });
+      patterns.for_observations(k, [&](std::int64_t i) {
+        for (std::int64_t j = 0; j < p_; ++j) row[j] = patterns.missing(k, j) ? 0 : scaled(x(i, j) - centre_[j], j);
+        for (std::int64_t j = 0; j < p_; ++j) {
+          // Swept, the matrix holds the inverse covariance with another sign.
+          const double precision = -theta_(j + 1, j + 1);
+          if (patterns.missing(k, j) || !(precision > 0)) continue;
+          double off = theta_(j + 1, 0);
+          for (std::int64_t b = 0; b < p_; ++b) off += theta_(j + 1, b + 1) * row[b];
+          f(j, off * off / precision);
+        }
+      });
+    }
   }
 
  private:
