@@ -287,7 +287,9 @@ int32_t _kadsSSCorParametrization(SSTask* task, uint64_t estimates, uint64_t met
    begin at the mean, else at the median (the default); alpha, the level of the threshold (0.05); the relative change at
    which the search ends (0.005). Each pass cuts off what the one before left, so by default more clean data than alpha
    are marked: 19 % of one variable, 12 % of two, 8 % of ten, and of a few hundred observations sometimes half. An alpha
-   of 0.001 marks no more than that. Needs 5 clean observations for every variable. Method SSMethodOutliers. */
+   of 0.001 marks no more than that. Needs 5 clean observations for every variable. Leave out variables in which half of
+   the observations or more are equal: the others may all be marked, unless they are equal too and make up 30 %. Method
+   SSMethodOutliers. */
 int32_t _kaddSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 int32_t _kadsSSOutliersDetection(SSTask* task, uint64_t estimates, uint64_t method, const ThreaderTable* threading);
 

@@ -166,6 +166,41 @@ TYPED_TEST(Robust, DoesNotCondemnCleanData) {
   }
 }
 
+// Neither of two values is far off, though the observations nearest to the centre may all have the same.
+TYPED_TEST(Robust, TakesVariablesOfTwoValues) {
+  using T = TypeParam;
+  constexpr int n = 1000;
+  for (int ones : {30, 45}) {
+    std::vector<T> x = cloud<T>(3, n, 0, 0, 0, 1);
+    std::mt19937 random(2);
+    for (int i = 0; i < n; ++i) x[3 * i + 2] = T(int(random() % 100) < ones);
+    test::Task<T> task(3, x);
+    const std::vector<T>& weights = task.array(SSParOutlierWeights, n);
+    ASSERT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, nullptr), SSOk);
+    EXPECT_LT(std::count(weights.begin(), weights.end(), T(0)), n / 8) << ones;
+  }
+}
+
+// The search must not begin anew for the sake of a rare value: of so many outliers, the nearer half holds some.
+TYPED_TEST(Robust, FindsManyOutliersBesideARareValue) {
+  using T = TypeParam;
+  constexpr int n = 1000, p = 5;
+  std::mt19937 random(1);
+  std::normal_distribution<double> normal;
+  std::vector<T> x(p * n);
+  for (int i = 0; i < n; ++i) {
+    const double common = normal(random), off = i % 5 < 2 ? 1.5 : 0;  // across the line on which the others lie
+    for (int j = 0; j < 4; ++j) x[p * i + j] = T(common + 0.2 * normal(random) + (j % 2 ? off : -off));
+    x[p * i + 4] = i == 3;
+  }
+  test::Task<T> task(p, x);
+  const std::vector<T>& weights = task.array(SSParOutlierWeights, n);
+  ASSERT_EQ(detect<T>(task.get(), 0, SSMethodOutliers, nullptr), SSOk);
+  int found = 0;
+  for (int i = 0; i < n; ++i) found += i % 5 < 2 && weights[i] == 0;
+  EXPECT_EQ(found, 2 * n / 5);
+}
+
 TYPED_TEST(Robust, OutliersWithWeightsNaNsAndParameters) {
   using T = TypeParam;
   const int n = 300;

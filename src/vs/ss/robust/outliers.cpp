@@ -58,16 +58,16 @@ class OutlierSearch {
     const double chi = std::sqrt(__kaddChi2ICDF(p, 1 - parameters.alpha));
     const double half = 0.5 * (n + p) + 0.5, correction = 1 + (p + 1) / (n - p) + 2 / (n - 1 - 3 * p);
 
-    // A few observations may agree by chance, or be all alike. Then the search goes on from the nearer half of all.
-    bool began_anew = false;
+    // A few observations may agree by chance, or be alike, if only in one variable. Then the search goes on from the
+    // nearer half of all.
     const auto begin_anew = [&] {
-      began_anew = true;
+      began_anew_ = true;
       return take_nearest(std::int64_t(half));
     };
     std::int64_t size = take_nearest(5 * x_.p);
     for (int pass = 0; pass < 100; ++pass) {  // a handful is usual, but two subsets can take turns
       if (const std::int32_t status = fit(result_)) {
-        if (began_anew || status == SSErrorMemory) return status;
+        if (began_anew_ || status == SSErrorMemory) return status;
         size = begin_anew();
         continue;
       }
@@ -83,7 +83,7 @@ class OutlierSearch {
       size = inside;
       if (inside >= x_.n) break;
       if (change >= parameters.stop) continue;
-      if (double(inside) >= std::floor(half) || began_anew) break;
+      if (double(inside) >= std::floor(half) || began_anew_) break;
       size = begin_anew();
     }
     for (std::int64_t i = 0; i < x_.n; ++i) result_[i] /= scale_;
@@ -96,12 +96,19 @@ class OutlierSearch {
   T* first() const { return distances_.get(); }  // from where the search began
   T* distances() const { return distances_.get() + x_.n; }
 
-  // Mean and inverse covariance of the observations with a weight.
+  // Mean and inverse covariance of the observations with a weight. At first it fails where these are alike in a
+  // variable, so that all others would seem far off, and others aren't rare.
   std::int32_t fit(const T* weights) const {
     const Scatter<T> scatter = cloud_.gather(weights);
     scatter.write(centre_.get(), inverse_.get(), scatter.divisor() > 0 ? scatter.divisor() : 1);
     for (std::int64_t j = 0; j < x_.p; ++j) {
-      if (variances_[j] == 0) variances_[j] = inverse_[j + j * x_.p];
+      const T variance = inverse_[j + j * x_.p];
+      if (variance == 0 && variances_[j] > 0 && !began_anew_) {
+        std::int64_t others = 0;
+        for (std::int64_t i = 0; i < x_.n; ++i) others += x_(i, j) != centre_[j];
+        if (others > x_.n / 4) return SSErrorNotDefinite;
+      }
+      if (variances_[j] == 0) variances_[j] = variance;
     }
     return invert(x_.p, inverse_.get(), variances_.get());
   }
@@ -150,6 +157,7 @@ class OutlierSearch {
   Observations<T> x_;
   const T* weights_;
   T *result_, scale_ = 1;
+  bool began_anew_ = false;
   Cloud<T> cloud_;
   Buffer<T> distances_, centre_, inverse_;
   Buffer<T> variances_;  // the first that the search knows: a variable may be constant in a subset
