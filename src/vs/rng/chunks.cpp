@@ -86,6 +86,12 @@ std::int32_t add_copy(StreamState& stream, const StreamChunk& chunk) {
 
 }  // namespace
 
+void qor::vs::drop_numbers(StreamState& stream) {
+  for (const ChunkKind& kind : chunk_kinds) {
+    if (stream.Chunks && !kind.is_setup) __kadDeleteChunksById(&stream, kind.id);
+  }
+}
+
 std::int32_t qor::vs::add_loaded_chunk(StreamState& stream, std::uint32_t id, const std::uint64_t* key, void* data,
                                        std::uint32_t size) {
   const std::int32_t status = add_chunk(stream, id, key, data, size, [=](const GlobRODataTableEntry& entry) {

@@ -38,6 +38,10 @@ inline const StreamChunk* find_chunk(const StreamState& stream, std::uint32_t id
   return chunk;
 }
 
+// Deletes what a stream keeps from an earlier seeding. Set-ups depend on their parameters alone, and other chunks are
+// the caller's.
+void drop_numbers(StreamState& stream);
+
 // As __kadAddChunk, for a copy of shared data that comes from outside: when its key is in use, the stream shares the
 // data under that key only if they are the same, and else keeps the copy for itself. Copies that aren't needed are
 // freed.

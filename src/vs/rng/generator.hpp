@@ -22,6 +22,7 @@
 #include <span>
 #include <type_traits>
 
+#include "vs/rng/chunks.hpp"
 #include "vs/rng/registry.hpp"
 
 namespace qor::vs {
@@ -150,6 +151,7 @@ std::int32_t init_stream(std::int32_t method, StreamState* stream, std::int32_t 
   const auto* words = reinterpret_cast<const LooseWord*>(params);
   switch (method) {
     case BrngSeed:
+      drop_numbers(*stream);
       return generator.seed({params, std::size_t(std::max(n, 0))});
     case BrngLeapfrog:
       if constexpr (requires { generator.leapfrog(*params, n); }) return generator.leapfrog(*params, n);

@@ -74,6 +74,7 @@ struct NiederrState : QuasiState<NiederrState, built_in> {
   // coordinate, 4 for 32 direction numbers a coordinate. Other words count as a request for the built-in polynomials,
   // and a dimension that these don't have as 1.
   std::int32_t seed(Seeds w) {
+    head = {};  // no points if the words are refused
     const std::uint32_t d = w.empty() || std::int32_t(w[0]) <= 0 ? 1 : w[0];
     if (w.size() >= 3 && d == w[0] && w[1] == 1) {
       const std::uint32_t* own = w.data() + 3;

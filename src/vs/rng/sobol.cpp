@@ -115,6 +115,8 @@ struct SobolState : QuasiState<SobolState, 40> {
 
   // Words that fit no form count as a request for the built-in data, and a dimension that these don't have as 1.
   std::int32_t seed(Seeds w) {
+    head = {};  // no points if the words are refused
+    direction[0][0] = 0;
     const std::uint32_t d = w.empty() || std::int32_t(w[0]) <= 0 ? 1 : w[0];
     const Initial built_in = {built_in_polynomials, built_in_numbers[0], built_in_width, 1};
     if (w.size() >= 4 && d == w[0] && w[1] == 1) {

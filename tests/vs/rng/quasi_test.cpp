@@ -229,11 +229,6 @@ TEST(Quasi, TakesTheCallersSobolData) {
   EXPECT_EQ(__kadSearchChunk(copy, 9), __kadSearchChunk(form3, 9));
   EXPECT_NE(__kadSearchChunk(copy, 13), __kadSearchChunk(form3, 13));
   EXPECT_EQ(copy.words(100), form3.words(100));
-  // A stream that has had the built-in numbers.
-  const Seeds own = own_numbers(3);
-  const Stream anew(BrngSobol, {3});
-  ASSERT_EQ(__kadBRngSobolInitStream(BrngSeed, anew, int(own.size()), own.data()), RngOk);
-  EXPECT_EQ(anew.words(3), Stream(BrngSobol, own).words(3));
 
   // Refused: a degree of 0, one above the numbers at hand, one above the built-in width.
   for (const Seeds& bad :
@@ -256,6 +251,24 @@ TEST(Quasi, TakesTheCallersNiederreiterPolynomials) {
   StreamState* stream;
   EXPECT_EQ(__kadNewStreamEx(&stream, BrngNiederr, 5, constant.data()), RngErrorArgument);
   __kadDeleteStream(&stream);
+}
+
+TEST(Quasi, CanBeSeededAnew) {
+  for (const auto& [id, own] : {std::pair(BrngSobol, own_numbers(3)), std::pair(BrngNiederr, own_numbers(320))}) {
+    for (const auto& [before, after] : {std::pair(Seeds{3}, own), std::pair(own, Seeds{3}), std::pair(own, Seeds{2})}) {
+      const Stream stream(id, before);
+      stream.words(1);
+      const auto seed = [&](const Seeds& words) {
+        return stream.generator().InitStream(BrngSeed, stream, int(words.size()), words.data());
+      };
+      ASSERT_EQ(seed(after), RngOk);
+      EXPECT_EQ(stream.words(1000), Stream(id, after).words(1000)) << id << ' ' << before[0] << ' ' << after[0];
+      // Refused, it has no points.
+      std::uint32_t r[3];
+      EXPECT_EQ(seed({3, 1, 1, 7, 1, 1}), RngErrorArgument);
+      EXPECT_EQ(stream.generator().iBRng(stream, 3, r), RngErrorNull);
+    }
+  }
 }
 
 // Enough coordinates for threads. They give the same words, and numbers that keep the words' last bit.

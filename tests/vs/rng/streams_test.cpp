@@ -179,6 +179,20 @@ TEST(Streams, CopiesAreIndependent) {
   EXPECT_EQ(__kadCopyStreamState(member, member), RngOk);
 }
 
+// A pending normal number goes with the old seed; what the caller has added stays.
+TEST(Streams, CanBeSeededAnew) {
+  const std::uint32_t seed = 5;
+  const Stream stream(BrngMT19937), expected(BrngMT19937, {seed});
+  double x, y;
+  ASSERT_EQ(_kaddRngGaussian(1, stream, 1, &x, 0, 1), RngOk);
+  add_chunk(stream, 40, "own");
+  ASSERT_EQ(__kadBRngMT19937InitStream(BrngSeed, stream, 1, &seed), RngOk);
+  EXPECT_EQ(chunks(stream), (Chunks{{40, "own"}}));
+  ASSERT_EQ(_kaddRngGaussian(1, stream, 1, &x, 0, 1), RngOk);
+  ASSERT_EQ(_kaddRngGaussian(1, expected, 1, &y, 0, 1), RngOk);
+  EXPECT_EQ(x, y);
+}
+
 TEST(Streams, ReportMissingMemory) {
   // With direction numbers of the caller, which lie in chunks. Points beyond the first few need room of their own.
   for (auto [id, dimension] : {std::pair(BrngSobol, 2u), std::pair(BrngNiederr, 320u)}) {
