@@ -227,6 +227,24 @@ void add_integrals() {
       }
     });
   }
+  // All of a uniform partition, there and back.
+  for (const int nx : {5, 20}) {
+    constexpr int count = 10000;
+    const auto data = std::make_shared<Data>(nx, count + 1, DfPartitionUniform);
+    for (int i = 0; i <= count; ++i) data->sites[i] = data->x[i % 2];
+    const std::string row = "integrals of all " + std::to_string(nx);
+    add_benchmark(row + "/library", count, [=] { data->integrate(0, count); });
+    add_benchmark(row + "/plain loop", count, [=] {
+      for (int i = 0; i < count; ++i) {
+        const double h = std::abs(data->sites[i + 1] - data->sites[i]) / (nx - 1);
+        double sum = 0;
+        for (const double* c = data->c.data(); c < &data->c[4 * (nx - 1)]; c += 4) {
+          sum += (((c[3] / 4 * h + c[2] / 3) * h + c[1] / 2) * h + c[0]) * h;
+        }
+        data->r[i] = data->sites[i] <= data->sites[i + 1] ? sum : -sum;
+      }
+    });
+  }
 }
 
 void plain_linear(const double* x, const double* y, int nx, double* c) {

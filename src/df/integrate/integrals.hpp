@@ -32,19 +32,36 @@ struct Function {
 template <class T>
 constexpr T third = T(1) / 3;
 
-// Four numbers of a run of coefficients, and their sum in a fixed order.
+// Four numbers of a run of coefficients, and their sum in a fixed order. They are vectors of the processor's own width:
+// wider ones are put together in memory, and waiting for them takes as long as many pieces.
 template <class T>
 struct Four {
-  typedef T Vector [[gnu::vector_size(4 * sizeof(T))]];
-  Vector v;
+  static constexpr int width = 16 / sizeof(T);
+  typedef T Vector [[gnu::vector_size(16)]];
+  Vector part[4 / width];
+
+  static Four of(T a, T b, T c, T d) {
+    if constexpr (width == 4) {
+      return {{Vector{a, b, c, d}}};
+    } else {
+      return {{Vector{a, b}, Vector{c, d}}};
+    }
+  }
   static Four load(const T* p) {
     Four four;
-    __builtin_memcpy(&four.v, p, sizeof four.v);
+    for (Vector& v : four.part) __builtin_memcpy(&v, p, sizeof v), p += width;
     return four;
   }
-  friend Four operator*(Four a, Four b) { return {a.v * b.v}; }
-  friend Four operator+(Four a, Four b) { return {a.v + b.v}; }
-  T sum() const { return (v[3] + v[1]) + (v[2] + v[0]); }
+  friend Four operator*(Four a, const Four& b) {
+    for (int k = 0; k < 4 / width; ++k) a.part[k] *= b.part[k];
+    return a;
+  }
+  friend Four operator+(Four a, const Four& b) {
+    for (int k = 0; k < 4 / width; ++k) a.part[k] += b.part[k];
+    return a;
+  }
+  T operator[](int k) const { return part[k / width][k % width]; }
+  T sum() const { return ((*this)[3] + (*this)[1]) + ((*this)[2] + (*this)[0]); }
 };
 
 // The integral of c[0] + c[1] t + ... from 0 to t, by Horner's rule with coefficients over their exponents.
@@ -104,7 +121,7 @@ struct LinearKind {
   static constexpr std::int64_t terms = 2;
   static auto run(const T* c, T h, auto sum, std::int64_t i, std::int64_t last) {
     const T w = (h * h) * T(0.5);
-    const Four<T> weights = {{h, w, h, w}};
+    const auto weights = Four<T>::of(h, w, h, w);
     const auto two = [&](std::int64_t k) { return Four<T>::load(c + 2 * k) * weights; };
     for (; i + 7 <= last; i += 8) sum += ((two(i + 4) + two(i)) + (two(i + 6) + two(i + 2))).sum();
     for (; last >= i; --last) sum += c[2 * last + 1] * w + c[2 * last] * h;
@@ -116,7 +133,7 @@ template <class T>
 struct CubicKind {
   static constexpr std::int64_t terms = 4;
   static auto run(const T* c, T h, auto sum, std::int64_t i, std::int64_t last) {
-    const Four<T> weights = {{h, (h * h) * T(0.5), ((h * h) * h) * third<T>, ((h * h) * (h * h)) * T(0.25)}};
+    const auto weights = Four<T>::of(h, (h * h) * T(0.5), ((h * h) * h) * third<T>, ((h * h) * (h * h)) * T(0.25));
     const auto one = [&](std::int64_t k) { return Four<T>::load(c + 4 * k) * weights; };
     for (; i + 3 <= last; i += 4) sum += ((one(i + 2) + one(i)) + (one(i + 3) + one(i + 1))).sum();
     for (; last >= i; --last) sum += one(last).sum();
@@ -167,7 +184,8 @@ struct QuadraticIntegral : QuadraticPieces<T> {
       return sum;
     }
     const T h = this->step(), w1 = (h * h) * T(0.5), w2 = ((h * h) * h) * third<T>;
-    const Four<T> first = {{h, w1, w2, h}}, second = {{w1, w2, h, w1}}, last_four = {{w2, h, w1, w2}};
+    const auto first = Four<T>::of(h, w1, w2, h), second = Four<T>::of(w1, w2, h, w1),
+               last_four = Four<T>::of(w2, h, w1, w2);
     for (; i + 3 <= last; i += 4) {
       const T* c = this->piece(i);
       sum += ((Four<T>::load(c + 8) * last_four + Four<T>::load(c) * first) + Four<T>::load(c + 4) * second).sum();

@@ -26,7 +26,7 @@ class LongRanges {
     for (std::int64_t j = 0; j < functions; ++j) {
       integrals_.with(j, [&](const auto& integral) {
         double* sums = store_.get() + j * (small + large);
-        // The first block is never needed, since the piece where a range begins isn't whole.
+        // The first block is never needed, since none is taken with the piece where a range begins.
         for (std::int64_t b = 1; b < small; ++b) sums[b] = sum_of_pieces(integral, b);
         for (std::int64_t b = 1; b < large; ++b) sums[small + b] = sum_of_blocks(b, [&](auto k) { return sums[k]; });
       });
@@ -39,12 +39,14 @@ class LongRanges {
     const std::int64_t first = range.first, last = range.last;
     if (first >= last) return integral.between(sum, first, range.from, range.to);
     const auto [from_end, to_end] = whole_ends(range);
-    const std::int64_t lowest = integrals_.first_piece(), highest = lowest + integrals_.points().nx - 2;
-    sum = from_end ? integral.run(sum, lowest, first) : integral.between(sum, first, range.from, integral.end(first));
-    const std::int64_t begin = (first + block) / block, end = last / block;  // the whole blocks between
-    sum = begin < end && last - first >= most_in_a_row ? T(run(integral, function, sum, first + 1, last, begin, end))
-                                                       : integral.run(sum, first + 1, last - 1);
-    return to_end ? integral.run(sum, last, highest) : integral.upper(sum, last, range.to);
+    // The whole pieces between, from i to before `stop`, and the whole blocks of these.
+    const std::int64_t lowest = integrals_.first_piece();
+    const std::int64_t i = from_end ? lowest : first + 1, stop = to_end ? lowest + integrals_.points().nx - 1 : last;
+    const std::int64_t begin = (first + block) / block, end = last / block;
+    if (!from_end) sum = integral.between(sum, first, range.from, integral.end(first));
+    sum = begin < end && last - first >= most_in_a_row ? T(run(integral, function, sum, i, stop, begin, end))
+                                                       : integral.run(sum, i, stop - 1);
+    return to_end ? sum : integral.upper(sum, last, range.to);
   }
 
  private:
@@ -70,15 +72,23 @@ class LongRanges {
   // The pieces from i to before `stop`, those from block b to before `end` in whole blocks.
   [[gnu::noinline]] double run(const auto& integral, std::int64_t function, double sum, std::int64_t i,
                                std::int64_t stop, std::int64_t b, std::int64_t end) const {
-    const double* sums = stored_.load(std::memory_order_acquire);
-    if (sums) sums += function * (blocks() + blocks() / block);
-    const auto small = [&](std::int64_t b) { return sums ? sums[b] : sum_of_pieces(integral, b); };
-    const auto large = [&](std::int64_t b) { return sums ? sums[blocks() + b] : sum_of_blocks(b, small); };
     sum = integral.run(sum, i, b * block - 1);
+    if (const double* sums = stored_.load(std::memory_order_acquire)) {
+      sums += function * (blocks() + blocks() / block);
+      const auto stored = [](const double* at) { return [=](std::int64_t k) { return at[k]; }; };
+      sum = add_blocks(sum, b, end, stored(sums), stored(sums + blocks()));
+    } else {
+      const auto small = [&](std::int64_t k) { return sum_of_pieces(integral, k); };
+      sum = add_blocks(sum, b, end, small, [&](std::int64_t k) { return sum_of_blocks(k, small); });
+    }
+    return integral.run(sum, end * block, stop - 1);
+  }
+  // Adds the sums of the small blocks from b to before `end`, those of whole large ones together.
+  static double add_blocks(double sum, std::int64_t b, std::int64_t end, const auto& small, const auto& large) {
     for (; b < end && b % block != 0; ++b) sum += small(b);
     for (; b + block <= end; b += block) sum += large(b / block);
     for (; b < end; ++b) sum += small(b);
-    return integral.run(sum, end * block, stop - 1);
+    return sum;
   }
   static double sum_of_pieces(const auto& integral, std::int64_t b) {
     return integral.run(0., b * block, b * block + block - 1);
