@@ -75,8 +75,8 @@ class LongRanges {
     sum = integral.run(sum, i, b * block - 1);
     if (const double* sums = stored_.load(std::memory_order_acquire)) {
       sums += function * (blocks() + blocks() / block);
-      const auto stored = [](const double* at) { return [=](std::int64_t k) { return at[k]; }; };
-      sum = add_blocks(sum, b, end, stored(sums), stored(sums + blocks()));
+      const auto small = [=](std::int64_t k) { return sums[k]; };
+      sum = add_blocks(sum, b, end, small, [=, this](std::int64_t k) { return sums[blocks() + k]; });
     } else {
       const auto small = [&](std::int64_t k) { return sum_of_pieces(integral, k); };
       sum = add_blocks(sum, b, end, small, [&](std::int64_t k) { return sum_of_blocks(k, small); });

@@ -88,7 +88,7 @@ std::int32_t add_copy(StreamState& stream, const StreamChunk& chunk) {
 
 void qor::vs::drop_numbers(StreamState& stream) {
   for (const ChunkKind& kind : chunk_kinds) {
-    if (stream.Chunks && !kind.is_setup) __kadDeleteChunksById(&stream, kind.id);
+    if (!kind.is_setup) __kadDeleteChunksById(&stream, kind.id);
   }
 }
 

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "vs/ss/missing/default_scale.hpp"
+#include "vs/ss/missing/normal_model.hpp"
 #include "vs/ss/order/variables.hpp"
 
 namespace qor::vs::ss {

@@ -25,10 +25,6 @@ struct Prior {
 
 class NormalModel {
  public:
-  // The part of each variance that other variables never explain. Where variables depend on others, rounding errors
-  // would else grow from round to round.
-  static constexpr double least_part = 1e-10;
-
   NormalModel(std::int64_t p, std::int64_t n, const Patterns& patterns)
       : p_(p),
         n_(n),
@@ -254,6 +250,10 @@ class NormalModel {
   }
 
  private:
+  // The part of each variance that other variables never explain. Where variables depend on others, rounding errors
+  // would else grow from round to round.
+  static constexpr double least_part = 1e-10;
+
   // The variables of a pattern: the missing ones, then the observed ones.
   struct Gaps {
     const std::int64_t* variable;
